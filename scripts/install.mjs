@@ -1,0 +1,26 @@
+// Installs the packages that the project names, unless this folder has exactly them already.
+// It runs before everything else, so it needs nothing but Node and npm.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+
+const INSTALLED = "node_modules/.quillmere-installed";
+
+if (!existsSync(INSTALLED) || readFileSync(INSTALLED, "utf8") !== wanted()) {
+  console.log("Installing packages…");
+  // npm may refuse a lock file that an earlier npm or registry made; the later ways are laxer.
+  const ways = ["install", "install --no-package-lock"];
+  if (!existsSync("node_modules")) ways.unshift("ci");
+  const installed = ways.some(
+    (way) =>
+      spawnSync(`npm ${way}`, { shell: true, stdio: ["ignore", "ignore", "inherit"] }).status === 0,
+  );
+  if (!installed) process.exit(1);
+  writeFileSync(INSTALLED, wanted());
+}
+
+function wanted() {
+  const hash = createHash("sha256");
+  for (const file of ["package.json", "package-lock.json"]) hash.update(readFileSync(file));
+  return hash.digest("hex");
+}

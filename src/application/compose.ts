@@ -1,0 +1,13 @@
+import { devicePlatform } from "@/platform/device-platform";
+import type { Platform } from "@/platform/platform";
+
+/** What the screens may ask of the app. */
+export interface QuillmereApp {
+  /** False while another window has the author's works open. */
+  openWorkspace(): Promise<boolean>;
+}
+
+/** Builds the whole app over one device; the only place where its parts are joined. */
+export function composeApp(platform: Platform = devicePlatform()): QuillmereApp {
+  return { openWorkspace: () => platform.claimWorkspace() };
+}

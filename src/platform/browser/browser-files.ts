@@ -1,0 +1,147 @@
+import { resultOf, type WorkspaceDatabase } from "@/platform/browser/workspace-database";
+import { pathParts } from "@/platform/path-parts";
+import type { DeviceFiles, FileEntry, FolderEntry, ListedEntry } from "@/platform/platform";
+
+/**
+ * Where an entry stands in the store. A folder's children lie side by side, its own folders first,
+ * so one look at the keys lists it without reading a text.
+ */
+type EntryKey = [folder: string, kind: typeof FOLDER | typeof FILE, name: string];
+
+const FOLDER = 0;
+const FILE = 1;
+
+export class BrowserFiles implements DeviceFiles {
+  private readonly database: WorkspaceDatabase;
+
+  constructor(database: WorkspaceDatabase) {
+    this.database = database;
+  }
+
+  entry(path: string): Promise<FileEntry | FolderEntry | null> {
+    return this.database.read("files", async (store) => {
+      if (await has(store, fileKey(path))) return { kind: "file", size: null, modifiedAt: null };
+      return (await hasFolder(store, path)) ? { kind: "folder" } : null;
+    });
+  }
+
+  list(folder: string): Promise<readonly ListedEntry[]> {
+    return this.database.read("files", async (store) => {
+      const keys = await resultOf(store.getAllKeys(childrenOf(folder)));
+      if (keys.length === 0 && !(await hasFolder(store, folder))) {
+        throw new Error(`No folder: ${folder}`);
+      }
+      return (keys as EntryKey[]).map(([, kind, name]) => ({
+        name,
+        kind: kind === FILE ? "file" : "folder",
+      }));
+    });
+  }
+
+  readText(file: string): Promise<string> {
+    return this.database.read("files", async (store) => {
+      const text: unknown = await resultOf(store.get(fileKey(file)));
+      if (typeof text !== "string") throw new Error(`No file: ${file}`);
+      return text;
+    });
+  }
+
+  writeText(file: string, text: string): Promise<void> {
+    // Asked all at once, for one wait instead of three; a refusal takes the text back out.
+    return this.database.change("files", (store) =>
+      Promise.all([
+        makeFolder(store, pathParts(file).folder),
+        refuseFolder(store, file),
+        resultOf(store.put(text, fileKey(file))),
+      ]),
+    );
+  }
+
+  createFolder(folder: string): Promise<void> {
+    return this.database.change("files", (store) => makeFolder(store, folder));
+  }
+
+  move(from: string, to: string): Promise<void> {
+    return this.database.change("files", async (store) => {
+      const text: unknown = await resultOf(store.get(fileKey(from)));
+      const isFile = typeof text === "string";
+      if (!isFile && !(await has(store, folderKey(from))))
+        throw new Error(`Nothing to move: ${from}`);
+      if (from === to) return;
+      if (to.startsWith(`${from}/`)) throw new Error(`A folder cannot move into itself: ${from}`);
+      await refuseFolder(store, to);
+      if (!isFile && (await has(store, fileKey(to)))) throw new Error(`In the way: ${to}`);
+      await makeFolder(store, pathParts(to).folder);
+      if (isFile) {
+        store.delete(fileKey(from));
+        await resultOf(store.put(text, fileKey(to)));
+      } else {
+        await moveFolder(store, from, to);
+      }
+    });
+  }
+
+  delete(path: string): Promise<void> {
+    return this.database.change("files", async (store) => {
+      store.delete(fileKey(path));
+      await deleteFolder(store, path);
+    });
+  }
+}
+
+async function makeFolder(store: IDBObjectStore, path: string): Promise<void> {
+  if (await hasFolder(store, path)) return;
+  if (await has(store, fileKey(path))) throw new Error(`A file is in the way of a folder: ${path}`);
+  await makeFolder(store, pathParts(path).folder);
+  await resultOf(store.put(null, folderKey(path)));
+}
+
+async function refuseFolder(store: IDBObjectStore, path: string): Promise<void> {
+  if (await has(store, folderKey(path))) throw new Error(`A folder is in the way: ${path}`);
+}
+
+async function moveFolder(store: IDBObjectStore, from: string, to: string): Promise<void> {
+  store.put(null, folderKey(to));
+  for (const range of [childrenOf(from), deeperThan(from)]) {
+    const keys = (await resultOf(store.getAllKeys(range))) as EntryKey[];
+    // One text at a time: a work can be larger than the page's memory should ever be.
+    for (const [folder, kind, name] of keys) {
+      const content: unknown = await resultOf(store.get([folder, kind, name]));
+      store.put(content, [to + folder.slice(from.length), kind, name]);
+    }
+  }
+  await deleteFolder(store, from);
+}
+
+async function deleteFolder(store: IDBObjectStore, path: string): Promise<void> {
+  store.delete(childrenOf(path));
+  store.delete(deeperThan(path));
+  await resultOf(store.delete(folderKey(path)));
+}
+
+async function has(store: IDBObjectStore, key: EntryKey): Promise<boolean> {
+  return (await resultOf(store.getKey(key))) !== undefined;
+}
+
+async function hasFolder(store: IDBObjectStore, path: string): Promise<boolean> {
+  return path === "" || has(store, folderKey(path));
+}
+
+function fileKey(path: string): EntryKey {
+  const { folder, name } = pathParts(path);
+  return [folder, FILE, name];
+}
+
+function folderKey(path: string): EntryKey {
+  const { folder, name } = pathParts(path);
+  return [folder, FOLDER, name];
+}
+
+function childrenOf(folder: string): IDBKeyRange {
+  return IDBKeyRange.bound([folder], [folder, []]); // a list sorts after every number
+}
+
+/** Entries whose own folder lies below the given one. */
+function deeperThan(folder: string): IDBKeyRange {
+  return IDBKeyRange.bound([`${folder}/`], [`${folder}0`], false, true); // "0" follows "/"
+}

@@ -1,0 +1,30 @@
+import { BrowserFiles } from "@/platform/browser/browser-files";
+import { BrowserSecrets } from "@/platform/browser/browser-secrets";
+import { pageLifecycle } from "@/platform/browser/page-lifecycle";
+import { relayedFetch } from "@/platform/browser/relayed-fetch";
+import { WorkspaceDatabase } from "@/platform/browser/workspace-database";
+import { buildConfiguration } from "@/platform/build-configuration";
+import type { Platform } from "@/platform/platform";
+import { systemClock } from "@/platform/system-clock";
+
+export function browserPlatform(): Platform {
+  const database = new WorkspaceDatabase();
+  return {
+    claimWorkspace: () => database.claim(),
+    files: new BrowserFiles(database),
+    secrets: new BrowserSecrets(database),
+    fetch: relayedFetch(relayToken()),
+    random: {
+      uuid: () => crypto.randomUUID(),
+      bytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
+    },
+    clock: systemClock,
+    lifecycle: pageLifecycle,
+    configuration: buildConfiguration(),
+  };
+}
+
+/** The host writes it into the page that it serves, where no other site can read it. */
+function relayToken(): string {
+  return document.querySelector<HTMLMetaElement>('meta[name="relay-token"]')?.content ?? "";
+}

@@ -1,0 +1,101 @@
+export type StoreName = "files" | "secrets";
+
+/**
+ * The browser's database for all that Quillmere keeps on the device.
+ *
+ * Only the tab that holds the claim ever gets it open, so a second tab cannot write by mistake.
+ */
+export class WorkspaceDatabase {
+  private readonly name: string;
+  private claimed: Promise<boolean> | undefined;
+  private opened: Promise<IDBDatabase> | undefined;
+
+  constructor(name = "quillmere") {
+    this.name = name;
+  }
+
+  claim(): Promise<boolean> {
+    this.claimed ??= holdLock(this.name).then((held) => {
+      if (!held) this.claimed = undefined;
+      // Without this the browser may clear the author's works when the disk runs low.
+      else void navigator.storage.persist();
+      return held;
+    });
+    return this.claimed;
+  }
+
+  async read<Result>(
+    name: StoreName,
+    work: (store: IDBObjectStore) => Promise<Result>,
+  ): Promise<Result> {
+    const database = await this.open();
+    return work(database.transaction(name).objectStore(name));
+  }
+
+  /**
+   * Stores all of what the work changes, or nothing of it, whenever the page dies. What is stored
+   * has reached the disk: the author may switch the machine off on seeing it saved.
+   */
+  async change(name: StoreName, work: (store: IDBObjectStore) => Promise<unknown>): Promise<void> {
+    const database = await this.open();
+    const transaction = database.transaction(name, "readwrite", { durability: "strict" });
+    const stored = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error ?? new Error("The change was undone."));
+    });
+    try {
+      await work(transaction.objectStore(name));
+    } catch (error) {
+      stored.catch(() => {}); // the work's own error says more
+      transaction.abort();
+      throw error;
+    }
+    await stored;
+  }
+
+  private async open(): Promise<IDBDatabase> {
+    if (!(await this.claimed)) throw new Error("The workspace has not been claimed by this tab.");
+    this.opened ??= openDatabase(this.name, () => {
+      this.opened = undefined;
+    });
+    return this.opened;
+  }
+}
+
+/** After a reload the page before lets go of its lock only a moment later. */
+const PATIENCE_MS = 1000;
+
+function holdLock(name: string): Promise<boolean> {
+  const patience = AbortSignal.timeout(PATIENCE_MS);
+  return new Promise((resolve, reject) => {
+    navigator.locks
+      .request(name, { signal: patience }, () => {
+        resolve(true);
+        return new Promise(() => {}); // held until the tab is gone
+      })
+      .catch((error: unknown) => (patience.aborted ? resolve(false) : reject(error)));
+  });
+}
+
+async function openDatabase(name: string, onLost: () => void): Promise<IDBDatabase> {
+  const request = indexedDB.open(name, 1);
+  request.onupgradeneeded = () => {
+    const stores: readonly StoreName[] = ["files", "secrets"];
+    for (const store of stores) request.result.createObjectStore(store);
+  };
+  try {
+    const database = await resultOf(request);
+    database.onclose = onLost;
+    return database;
+  } catch (error) {
+    onLost();
+    throw error;
+  }
+}
+
+export function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}

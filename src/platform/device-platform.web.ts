@@ -1,0 +1,1 @@
+export { browserPlatform as devicePlatform } from "@/platform/browser/browser-platform";

@@ -1,0 +1,66 @@
+import { MemoryDisk, MemoryFiles } from "@/platform/memory/memory-files";
+import type {
+  AppConfiguration,
+  AppLifecycle,
+  AppState,
+  HttpFetch,
+  Platform,
+} from "@/platform/platform";
+import { systemClock } from "@/platform/system-clock";
+
+export interface MemoryPlatform extends Platform {
+  readonly lifecycle: MemoryLifecycle;
+}
+
+export interface MemoryDevice {
+  readonly disk?: MemoryDisk;
+  readonly fetch?: HttpFetch;
+  readonly configuration?: Partial<AppConfiguration>;
+}
+
+/** A whole device in memory, for tests and measurements. */
+export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
+  const disk = device.disk ?? new MemoryDisk();
+  const files = new MemoryFiles(disk);
+  return {
+    claimWorkspace: async () => files.claim(),
+    files,
+    secrets: {
+      get: async (name) => disk.secrets.get(name) ?? null,
+      set: async (name, secret) => void disk.secrets.set(name, secret),
+      delete: async (name) => void disk.secrets.delete(name),
+    },
+    fetch: device.fetch ?? offline,
+    random: {
+      uuid: () => crypto.randomUUID(),
+      bytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
+    },
+    clock: systemClock,
+    lifecycle: new MemoryLifecycle(),
+    configuration: {
+      version: "0.0.0",
+      publicModelService: { baseUrl: "", configured: false },
+      startupDiagnostics: false,
+      ...device.configuration,
+    },
+  };
+}
+
+export class MemoryLifecycle implements AppLifecycle {
+  state: AppState = "active";
+  private readonly listeners = new Set<(state: AppState) => void>();
+
+  subscribe(listener: (state: AppState) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  become(state: AppState): void {
+    this.state = state;
+    for (const listener of this.listeners) listener(state);
+  }
+}
+
+const offline: HttpFetch = async (url) => {
+  throw new TypeError(`This device is offline and cannot reach ${new URL(url).host}.`);
+};

@@ -1,0 +1,33 @@
+import { getRandomValues, randomUUID } from "expo-crypto";
+import { AppState } from "react-native";
+import { buildConfiguration } from "@/platform/build-configuration";
+import { phoneFetch } from "@/platform/phone/phone-fetch";
+import { PhoneFiles } from "@/platform/phone/phone-files";
+import { phoneSecrets } from "@/platform/phone/phone-secrets";
+import type { Platform, AppState as State } from "@/platform/platform";
+import { systemClock } from "@/platform/system-clock";
+
+export function phonePlatform(): Platform {
+  return {
+    claimWorkspace: async () => true, // the system runs one instance of an app
+    files: new PhoneFiles(),
+    secrets: phoneSecrets,
+    fetch: phoneFetch,
+    random: { uuid: randomUUID, bytes: (count) => getRandomValues(new Uint8Array(count)) },
+    clock: systemClock,
+    lifecycle: {
+      get state() {
+        return stateOf(AppState.currentState);
+      },
+      subscribe(listener) {
+        const subscription = AppState.addEventListener("change", (to) => listener(stateOf(to)));
+        return () => subscription.remove();
+      },
+    },
+    configuration: buildConfiguration(),
+  };
+}
+
+function stateOf(reported: string): State {
+  return reported === "background" || reported === "inactive" ? reported : "active";
+}

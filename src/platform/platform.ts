@@ -1,0 +1,112 @@
+/**
+ * What Quillmere needs of the device it runs on. A phone, a browser and the memory of a test each
+ * fulfil it; nothing else in the app knows which of them it is on.
+ */
+export interface Platform {
+  /**
+   * Takes this device's files and secrets for this running app alone, and says whether it got them.
+   * Two browser tabs would be two writers on one novel, so nothing opens before this is true.
+   */
+  claimWorkspace(): Promise<boolean>;
+  readonly files: DeviceFiles;
+  readonly secrets: SecretStore;
+  readonly fetch: HttpFetch;
+  readonly random: Random;
+  readonly clock: Clock;
+  readonly lifecycle: AppLifecycle;
+  readonly configuration: AppConfiguration;
+}
+
+/**
+ * Texts in folders below the app's own documents folder.
+ *
+ * A path is plain names joined by "/", never escaped, never with an empty, "." or ".." name; the
+ * documents folder itself is "". Whatever puts something at a path makes the folders above it.
+ */
+export interface DeviceFiles {
+  /** What is at the path, or null. Never opens the file. */
+  entry(path: string): Promise<FileEntry | FolderEntry | null>;
+  /** The direct children of a folder; fails when there is no folder at the path. */
+  list(folder: string): Promise<readonly ListedEntry[]>;
+  /** The text as it was written, unit for unit. */
+  readText(file: string): Promise<string>;
+  /** Replaces the whole text. The phone empties the file first: only `move` replaces safely there. */
+  writeText(file: string, text: string): Promise<void>;
+  createFolder(folder: string): Promise<void>;
+  /**
+   * Moves a file, or a folder with all that is in it, in one step that a crash cannot split. A file
+   * replaces a file; anything else at the target is an error.
+   */
+  move(from: string, to: string): Promise<void>;
+  /** Removes a file, or a folder with all that is in it; nothing at the path is no error. */
+  delete(path: string): Promise<void>;
+}
+
+export interface FolderEntry {
+  readonly kind: "folder";
+}
+
+export interface FileEntry {
+  readonly kind: "file";
+  /** In the device's own units, for telling versions apart; null where the device keeps none. */
+  readonly size: number | null;
+  readonly modifiedAt: number | null;
+}
+
+export interface ListedEntry {
+  readonly name: string;
+  readonly kind: "file" | "folder";
+}
+
+/** Keys and passwords, encrypted at rest, readable on this device alone and only while unlocked. */
+export interface SecretStore {
+  get(name: string): Promise<string | null>;
+  set(name: string, secret: string): Promise<void>;
+  delete(name: string): Promise<void>;
+}
+
+/**
+ * One HTTP exchange. The body streams; an aborted exchange fails with an error named "AbortError",
+ * every other one without an answer with a plain error. No cookies are sent or kept.
+ */
+export type HttpFetch = (url: string, request?: HttpRequest) => Promise<Response>;
+
+export interface HttpRequest {
+  readonly method?: string;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body?: string | Uint8Array<ArrayBuffer>;
+  readonly signal?: AbortSignal;
+  /**
+   * Redirects are never followed here, since a key would travel along: "manual" hands the answer
+   * back with its "location", "error", the default, fails.
+   */
+  readonly redirect?: "manual" | "error";
+}
+
+export interface Random {
+  uuid(): string;
+  /** Fit for keys. */
+  bytes(count: number): Uint8Array;
+}
+
+export interface Clock {
+  /** Milliseconds since 1970, as the device's calendar has it. */
+  now(): number;
+  /** Milliseconds that never jump, for measuring how long something took. */
+  elapsed(): number;
+}
+
+export interface AppLifecycle {
+  readonly state: AppState;
+  /** Tells each change; the result ends the subscription. */
+  subscribe(listener: (state: AppState) => void): () => void;
+}
+
+export type AppState = "active" | "inactive" | "background";
+
+/** Fixed when the app is built. */
+export interface AppConfiguration {
+  readonly version: string;
+  readonly publicModelService: { readonly baseUrl: string; readonly configured: boolean };
+  readonly startupDiagnostics: boolean;
+}
