@@ -1,0 +1,106 @@
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { describe, expect, inject, test } from "vitest";
+import type { WorkspaceDatabase } from "@/platform/browser/workspace-database";
+import type { DeviceFiles, SecretStore } from "@/platform/platform";
+import { browserForTests } from "../support/browser";
+import { ensureChromium } from "../support/chromium";
+import { testDeviceFiles } from "../support/device-contract";
+import { inPage } from "../support/in-page";
+
+const browser = browserForTests();
+
+interface Tab {
+  readonly page: Page;
+  readonly claimed: boolean;
+  readonly files: DeviceFiles;
+  readonly secrets: SecretStore;
+}
+
+async function openTab(device: BrowserContext): Promise<Tab> {
+  const page = await device.newPage();
+  await page.goto(`${inject("sources")}/tests/support/blank.html`);
+  const module = "/tests/support/browser-device.page.ts";
+  return {
+    page,
+    claimed: await inPage<Pick<WorkspaceDatabase, "claim">>(page, module, "workspace").claim(),
+    files: inPage(page, module, "files"),
+    secrets: inPage(page, module, "secrets"),
+  };
+}
+
+testDeviceFiles("in a browser", async (room) => {
+  const device = await browser.newDevice();
+  const { page, files } = await openTab(device);
+  const debug = await device.newCDPSession(page);
+  if (room !== undefined) {
+    const { origin } = new URL(page.url());
+    await debug.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: room });
+  }
+  return {
+    files,
+    killAndRestart: async () => {
+      const dead = page.waitForEvent("crash");
+      debug.send("Page.crash").catch(() => {}); // nobody is left to answer
+      await dead;
+      return (await openTab(device)).files;
+    },
+  };
+});
+
+describe("a browser", () => {
+  test("lets only one tab in, and the next one when that is gone", async () => {
+    const device = await browser.newDevice();
+    const first = await openTab(device);
+    await first.files.writeText("chapter.md", "第一个窗口");
+
+    const second = await openTab(device);
+    expect([first.claimed, second.claimed]).toEqual([true, false]);
+    await expect(second.files.writeText("chapter.md", "第二个窗口")).rejects.toThrow();
+    await expect(second.secrets.set("key", "x")).rejects.toThrow();
+    expect(await first.files.readText("chapter.md")).toBe("第一个窗口");
+
+    await first.page.close();
+    const third = await openTab(device);
+    expect(third.claimed).toBe(true);
+    expect(await third.files.readText("chapter.md")).toBe("第一个窗口");
+  });
+
+  test("keeps secrets over a restart, and nowhere on its disk in the clear", async () => {
+    const disk = await mkdtemp(join(tmpdir(), "quillmere-"));
+    const secret = "sk-0123456789abcdef";
+    const before = await startOn(disk);
+    const tab = await openTab(before);
+    await tab.files.writeText("note.md", "a plain note");
+    await tab.secrets.set("model", secret);
+    await tab.secrets.set("gone", secret);
+    await tab.secrets.delete("gone");
+    await before.close();
+
+    expect(await holds(disk, "a plain note"), "a text can be found on this disk").toBe(true);
+    expect(await holds(disk, secret)).toBe(false);
+
+    const after = await startOn(disk);
+    const { secrets } = await openTab(after);
+    expect(await secrets.get("model")).toBe(secret);
+    expect(await secrets.get("gone")).toBeNull();
+    await after.close();
+    await rm(disk, { recursive: true });
+  });
+});
+
+function startOn(disk: string): Promise<BrowserContext> {
+  return chromium.launchPersistentContext(disk, { executablePath: ensureChromium() });
+}
+
+async function holds(folder: string, text: string): Promise<boolean> {
+  const forms = [Buffer.from(text, "latin1"), Buffer.from(text, "utf16le")];
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const content = await readFile(join(entry.parentPath, entry.name));
+    if (forms.some((form) => content.includes(form))) return true;
+  }
+  return false;
+}

@@ -1,0 +1,16 @@
+import { type Browser, type BrowserContext, chromium } from "playwright-core";
+import { afterAll, beforeAll } from "vitest";
+import { ensureChromium } from "./chromium";
+
+/** A phone as many authors hold it. */
+export const PHONE = { width: 412, height: 892 };
+
+/** One Chromium for the tests of a file; each context is a device of its own. */
+export function browserForTests(): { newDevice(viewport?: typeof PHONE): Promise<BrowserContext> } {
+  let browser: Browser;
+  beforeAll(async () => {
+    browser = await chromium.launch({ executablePath: ensureChromium() });
+  });
+  afterAll(() => browser.close());
+  return { newDevice: (viewport = PHONE) => browser.newContext({ viewport, locale: "zh-CN" }) };
+}
