@@ -1,0 +1,31 @@
+import { chromium } from "playwright-core";
+import { ensureChromium } from "../tests/support/chromium";
+import { inPage } from "../tests/support/in-page";
+import { serveSources } from "../tests/support/sources";
+import type { BrowserDeeds } from "./browser-device.page";
+import type { Bench } from "./run";
+
+/** What our files cost on top of the browser's own database. */
+const browserDevice: Bench = async (compare) => {
+  const sources = await serveSources();
+  const browser = await chromium.launch({ executablePath: ensureChromium() });
+  const page = await browser.newPage();
+  await page.goto(`${sources.address}/tests/support/blank.html`);
+  const deeds = inPage<BrowserDeeds>(page, "/bench/browser-device.page.ts", "deeds");
+
+  await compare({
+    what: "save 1,000 notes one by one",
+    ours: ["browser files", deeds.saveNotes],
+    beside: ["bare IndexedDB", deeds.saveNotesBare],
+  });
+  await compare({
+    what: "save and read a text of 13 million characters",
+    ours: ["browser files", deeds.saveAndReadLarge],
+    beside: ["bare IndexedDB", deeds.saveAndReadLargeBare],
+  });
+
+  await browser.close();
+  await sources.close();
+};
+
+export default browserDevice;

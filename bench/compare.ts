@@ -1,0 +1,41 @@
+export type Deed = () => unknown;
+
+export interface Comparison {
+  readonly what: string;
+  /** Ours, and what it is measured beside: both under the name they have in the table. */
+  readonly ours: readonly [name: string, deed: Deed];
+  readonly beside: readonly [name: string, deed: Deed];
+}
+
+export interface Result {
+  readonly comparison: Comparison;
+  readonly oursMs: number;
+  readonly besideMs: number;
+}
+
+const LEAST_ROUNDS = 5;
+const LONG_ENOUGH_MS = 1000;
+
+/** Takes turns, so that a machine that slows down slows both, and keeps the middle of each. */
+export async function measure(comparison: Comparison): Promise<Result> {
+  const ours: number[] = [];
+  const beside: number[] = [];
+  await comparison.ours[1]();
+  await comparison.beside[1]();
+  const begun = performance.now();
+  while (ours.length < LEAST_ROUNDS || performance.now() - begun < LONG_ENOUGH_MS) {
+    ours.push(await timeOf(comparison.ours[1]));
+    beside.push(await timeOf(comparison.beside[1]));
+  }
+  return { comparison, oursMs: middleOf(ours), besideMs: middleOf(beside) };
+}
+
+async function timeOf(deed: Deed): Promise<number> {
+  const begun = performance.now();
+  await deed();
+  return performance.now() - begun;
+}
+
+function middleOf(times: readonly number[]): number {
+  return times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;
+}
