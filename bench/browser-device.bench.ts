@@ -1,5 +1,5 @@
 import { chromium } from "playwright-core";
-import { ensureChromium } from "../tests/support/chromium";
+import { findChromium } from "../tests/support/chromium";
 import { inPage } from "../tests/support/in-page";
 import { serveSources } from "../tests/support/sources";
 import type { BrowserDeeds } from "./browser-device.page";
@@ -8,7 +8,7 @@ import type { Bench } from "./run";
 /** What our files cost on top of the browser's own database. */
 const browserDevice: Bench = async (compare) => {
   const sources = await serveSources();
-  const browser = await chromium.launch({ executablePath: ensureChromium() });
+  const browser = await chromium.launch({ executablePath: findChromium() });
   const page = await browser.newPage();
   await page.goto(`${sources.address}/tests/support/blank.html`);
   const deeds = inPage<BrowserDeeds>(page, "/bench/browser-device.page.ts", "deeds");

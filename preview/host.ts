@@ -15,13 +15,14 @@ export interface PreviewHost {
  * Serves the browser build on this machine alone and relays the page's requests.
  *
  * The relay reaches whatever this machine reaches, so it works for the page that this host served
- * and for nobody else: other sites fail on the origin, other names for this machine on the host,
- * and other programs on the token, which is new at each start and stands only in the page.
+ * and for no other: a site that calls itself this machine fails on the host, every other site on the
+ * origin, and whatever cannot read the page on the token in it, which is new at each start.
  */
 export async function startPreviewHost(site: string, port: number): Promise<PreviewHost> {
   const token = randomBytes(32).toString("hex");
   const pages = await pagesOf(site, token);
-  const server = createServer((request, response) => {
+  // The relay's pages put a whole request's head into one header.
+  const server = createServer({ maxHeaderSize: 256 * 1024 }, (request, response) => {
     if (request.headers.host !== new URL(address).host) {
       sendToOneName(request, response, address);
     } else if (request.url === RELAY_PATH) {
@@ -85,8 +86,13 @@ async function pagesOf(site: string, token: string): Promise<ReadonlyMap<string,
 function headOf(token: string): string {
   return `<meta name="relay-token" content="${token}" />
     <script>
-      if (window === top && innerWidth > 600)
-        location.replace("${PHONE}#" + location.pathname + location.search);
+      const wide = matchMedia("(min-width: 601px)");
+      const enterPhone = () => {
+        if (window === top && wide.matches)
+          location.replace("${PHONE}#" + location.pathname + location.search);
+      };
+      wide.addEventListener("change", enterPhone);
+      enterPhone();
     </script>
   `;
 }

@@ -25,12 +25,20 @@ export function relay(fromPage: IncomingMessage, toPage: ServerResponse): void {
     answer.pipe(toPage);
     answer.on("error", () => toPage.destroy()); // a cut answer must not look like a whole one
   });
+  let reason = "closed";
   upstream.on("error", (error: NodeJS.ErrnoException) => {
-    if (toPage.headersSent) toPage.destroy();
-    else refuse(toPage, 502, `No answer from ${upstream.host} (${error.code ?? "failed"}).`);
+    reason = error.code ?? error.message;
+  });
+  upstream.on("close", () => {
+    if (!toPage.headersSent) refuse(toPage, 502, `No answer from ${upstream.host} (${reason}).`);
   });
   toPage.on("close", () => upstream.destroy()); // the page has it all, or wants no more
-  fromPage.pipe(upstream);
+  try {
+    upstream.flushHeaders(); // some headers are found wanting only now
+    fromPage.pipe(upstream);
+  } catch (error) {
+    upstream.destroy(error instanceof Error ? error : undefined);
+  }
 }
 
 export function refuse(response: ServerResponse, status: number, reason: string): void {

@@ -1,12 +1,14 @@
 import { buildSite } from "./build";
 import { startPreviewHost } from "./host";
 
-const port = Number(process.env.PORT ?? 8480);
+const port = Number(process.env.PORT || 8480);
 try {
   const { address } = await startPreviewHost(await buildSite(), port);
   console.log(`Quillmere: ${address}`);
 } catch (error) {
   const taken = error instanceof Error && "code" in error && error.code === "EADDRINUSE";
-  console.error(taken ? `Port ${port} is taken. Choose another: PORT=8481 npm start` : error);
+  console.error(
+    taken ? `Port ${port} is taken. Choose another: PORT=8481 npm start` : String(error),
+  );
   process.exitCode = 1;
 }

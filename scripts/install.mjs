@@ -20,7 +20,9 @@ if (!existsSync(INSTALLED) || readFileSync(INSTALLED, "utf8") !== wanted()) {
 }
 
 function wanted() {
-  const hash = createHash("sha256");
-  for (const file of ["package.json", "package-lock.json"]) hash.update(readFileSync(file));
-  return hash.digest("hex");
+  const { dependencies, devDependencies } = JSON.parse(readFileSync("package.json", "utf8"));
+  return createHash("sha256")
+    .update(JSON.stringify([dependencies, devDependencies]))
+    .update(readFileSync("package-lock.json"))
+    .digest("hex");
 }

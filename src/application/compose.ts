@@ -1,4 +1,3 @@
-import { devicePlatform } from "@/platform/device-platform";
 import type { Platform } from "@/platform/platform";
 
 /** What the screens may ask of the app. */
@@ -8,6 +7,6 @@ export interface QuillmereApp {
 }
 
 /** Builds the whole app over one device; the only place where its parts are joined. */
-export function composeApp(platform: Platform = devicePlatform()): QuillmereApp {
+export function composeApp(platform: Platform): QuillmereApp {
   return { openWorkspace: () => platform.claimWorkspace() };
 }

@@ -28,14 +28,17 @@ export interface DeviceFiles {
   entry(path: string): Promise<FileEntry | FolderEntry | null>;
   /** The direct children of a folder; fails when there is no folder at the path. */
   list(folder: string): Promise<readonly ListedEntry[]>;
-  /** The text as it was written, unit for unit. */
+  /**
+   * The text as it was written, unit for unit, in a browser and in memory. A phone keeps UTF-8,
+   * which has no place for lone surrogates: who must be sure reads back what was written.
+   */
   readText(file: string): Promise<string>;
   /** Replaces the whole text. The phone empties the file first: only `move` replaces safely there. */
   writeText(file: string, text: string): Promise<void>;
   createFolder(folder: string): Promise<void>;
   /**
    * Moves a file, or a folder with all that is in it, in one step that a crash cannot split. A file
-   * replaces a file; anything else at the target is an error.
+   * replaces a file; anything else at the target is an error. Nobody sees it half done.
    */
   move(from: string, to: string): Promise<void>;
   /** Removes a file, or a folder with all that is in it; nothing at the path is no error. */
@@ -58,7 +61,10 @@ export interface ListedEntry {
   readonly kind: "file" | "folder";
 }
 
-/** Keys and passwords, encrypted at rest, readable on this device alone and only while unlocked. */
+/**
+ * Keys and passwords, encrypted at rest and bound to this device. A name has letters, digits, ".",
+ * "_" and "-" only.
+ */
 export interface SecretStore {
   get(name: string): Promise<string | null>;
   set(name: string, secret: string): Promise<void>;
@@ -66,10 +72,10 @@ export interface SecretStore {
 }
 
 /**
- * One HTTP exchange. The body streams; an aborted exchange fails with an error named "AbortError",
- * every other one without an answer with a plain error. No cookies are sent or kept.
+ * One HTTP exchange, without cookies and without a cache. It fails when there is no answer or when
+ * it is aborted; the request's signal tells which.
  */
-export type HttpFetch = (url: string, request?: HttpRequest) => Promise<Response>;
+export type HttpFetch = (url: string, request?: HttpRequest) => Promise<HttpResponse>;
 
 export interface HttpRequest {
   readonly method?: string;
@@ -81,6 +87,14 @@ export interface HttpRequest {
    * back with its "location", "error", the default, fails.
    */
   readonly redirect?: "manual" | "error";
+}
+
+export interface HttpResponse {
+  readonly status: number;
+  readonly statusText: string;
+  readonly headers: Headers;
+  /** Comes as the other side sends it. When it breaks off or is aborted, reading it fails. */
+  readonly body: ReadableStream<Uint8Array> | null;
 }
 
 export interface Random {

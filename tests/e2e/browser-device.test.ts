@@ -6,11 +6,14 @@ import { describe, expect, inject, test } from "vitest";
 import type { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import type { DeviceFiles, SecretStore } from "@/platform/platform";
 import { browserForTests } from "../support/browser";
-import { ensureChromium } from "../support/chromium";
+import { findChromium } from "../support/chromium";
 import { testDeviceFiles } from "../support/device-contract";
 import { inPage } from "../support/in-page";
 
 const browser = browserForTests();
+
+const DEVICE = "/tests/support/browser-device.page.ts";
+type Lifecycle = typeof import("../support/browser-device.page").lifecycle;
 
 interface Tab {
   readonly page: Page;
@@ -22,12 +25,11 @@ interface Tab {
 async function openTab(device: BrowserContext): Promise<Tab> {
   const page = await device.newPage();
   await page.goto(`${inject("sources")}/tests/support/blank.html`);
-  const module = "/tests/support/browser-device.page.ts";
   return {
     page,
-    claimed: await inPage<Pick<WorkspaceDatabase, "claim">>(page, module, "workspace").claim(),
-    files: inPage(page, module, "files"),
-    secrets: inPage(page, module, "secrets"),
+    claimed: await inPage<Pick<WorkspaceDatabase, "claim">>(page, DEVICE, "workspace").claim(),
+    files: inPage(page, DEVICE, "files"),
+    secrets: inPage(page, DEVICE, "secrets"),
   };
 }
 
@@ -68,6 +70,15 @@ describe("a browser", () => {
     expect(await third.files.readText("chapter.md")).toBe("第一个窗口");
   });
 
+  test("tells the app when its page goes away", async () => {
+    const { page } = await openTab(await browser.newDevice());
+    const lifecycle = inPage<Lifecycle>(page, DEVICE, "lifecycle");
+    await lifecycle.keepLastState();
+    expect(await lifecycle.lastState()).toBeNull();
+    await page.reload();
+    expect(await lifecycle.lastState()).toBe("background");
+  });
+
   test("keeps secrets over a restart, and nowhere on its disk in the clear", async () => {
     const disk = await mkdtemp(join(tmpdir(), "quillmere-"));
     const secret = "sk-0123456789abcdef";
@@ -92,7 +103,7 @@ describe("a browser", () => {
 });
 
 function startOn(disk: string): Promise<BrowserContext> {
-  return chromium.launchPersistentContext(disk, { executablePath: ensureChromium() });
+  return chromium.launchPersistentContext(disk, { executablePath: findChromium() });
 }
 
 async function holds(folder: string, text: string): Promise<boolean> {

@@ -1,8 +1,17 @@
 import { BrowserFiles } from "@/platform/browser/browser-files";
 import { BrowserSecrets } from "@/platform/browser/browser-secrets";
+import { pageLifecycle } from "@/platform/browser/page-lifecycle";
 import { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 
 /** The browser's side of the platform, without the app around it. */
 export const workspace = new WorkspaceDatabase();
 export const files = new BrowserFiles(workspace);
 export const secrets = new BrowserSecrets(workspace);
+
+/** Outlives the page, so that a test can ask what the page was told at its end. */
+export const lifecycle = {
+  keepLastState: () => {
+    pageLifecycle.subscribe((state) => localStorage.setItem("last state", state));
+  },
+  lastState: () => localStorage.getItem("last state"),
+};

@@ -1,6 +1,5 @@
 import type { TestProject } from "vitest/node";
 import { buildSite } from "../../preview/build";
-import { ensureChromium } from "./chromium";
 import { serveSources } from "./sources";
 
 declare module "vitest" {
@@ -14,7 +13,6 @@ declare module "vitest" {
 
 /** What all browser tests share is built and started once. */
 export default async function setUp(project: TestProject): Promise<() => Promise<void>> {
-  ensureChromium();
   project.provide("site", await buildSite());
   const sources = await serveSources();
   project.provide("sources", sources.address);

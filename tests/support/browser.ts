@@ -1,6 +1,6 @@
 import { type Browser, type BrowserContext, chromium } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
-import { ensureChromium } from "./chromium";
+import { findChromium } from "./chromium";
 
 /** A phone as many authors hold it. */
 export const PHONE = { width: 412, height: 892 };
@@ -9,7 +9,7 @@ export const PHONE = { width: 412, height: 892 };
 export function browserForTests(): { newDevice(viewport?: typeof PHONE): Promise<BrowserContext> } {
   let browser: Browser;
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: ensureChromium() });
+    browser = await chromium.launch({ executablePath: findChromium() });
   });
   afterAll(() => browser.close());
   return { newDevice: (viewport = PHONE) => browser.newContext({ viewport, locale: "zh-CN" }) };

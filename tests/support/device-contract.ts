@@ -69,6 +69,8 @@ export function testDeviceFiles(device: string, start: StartDevice): void {
         "moving a folder onto a file": () => files.move("a", "b/file.md"),
         "moving a file onto a folder": () => files.move("a/file.md", "b"),
         "moving a folder into itself": () => files.move("a", "a/deeper"),
+        "moving all there is": () => files.move("", "c"),
+        "deleting all there is": () => files.delete(""),
       };
       for (const [deed, attempt] of Object.entries(refused)) {
         await expect(attempt(), deed).rejects.toThrow();
@@ -93,7 +95,10 @@ export function testDeviceFiles(device: string, start: StartDevice): void {
       }
       await files.createFolder("book/a/empty");
 
-      await files.move("book", "shelf/new/book");
+      const moving = files.move("book", "shelf/new/book");
+      const seenMeanwhile = (await files.list("")).map(({ name }) => name);
+      expect(seenMeanwhile.includes("book")).not.toBe(seenMeanwhile.includes("shelf"));
+      await moving;
       expect(await files.entry("book")).toBeNull();
       expect(await files.entry("shelf/new/book/a/empty")).toEqual({ kind: "folder" });
       const moved = Object.entries(inside).map(([path, text]) => [`shelf/new/${path}`, text]);

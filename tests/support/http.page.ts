@@ -3,15 +3,12 @@ import type { HttpRequest } from "@/platform/platform";
 
 /** One exchange at a time, step by step, for a test outside the page. */
 class PageHttp {
-  private readonly fetch = relayedFetch(
-    document.querySelector<HTMLMetaElement>('meta[name="relay-token"]')?.content ?? "",
-  );
   private aborting = new AbortController();
   private body: ReadableStreamDefaultReader<Uint8Array> | undefined;
 
   async send(url: string, request: HttpRequest) {
     this.aborting = new AbortController();
-    const answer = await this.fetch(url, { ...request, signal: this.aborting.signal });
+    const answer = await relayedFetch(url, { ...request, signal: this.aborting.signal });
     this.body = answer.body?.getReader();
     const { status, statusText, headers } = answer;
     return { status, statusText, headers: Object.fromEntries(headers) };

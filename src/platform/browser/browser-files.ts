@@ -20,8 +20,9 @@ export class BrowserFiles implements DeviceFiles {
 
   entry(path: string): Promise<FileEntry | FolderEntry | null> {
     return this.database.read("files", async (store) => {
-      if (await has(store, fileKey(path))) return { kind: "file", size: null, modifiedAt: null };
-      return (await hasFolder(store, path)) ? { kind: "folder" } : null;
+      if (await hasFolder(store, path)) return { kind: "folder" };
+      const isFile = await has(store, fileKey(path));
+      return isFile ? { kind: "file", size: null, modifiedAt: null } : null;
     });
   }
 

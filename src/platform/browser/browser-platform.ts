@@ -13,7 +13,7 @@ export function browserPlatform(): Platform {
     claimWorkspace: () => database.claim(),
     files: new BrowserFiles(database),
     secrets: new BrowserSecrets(database),
-    fetch: relayedFetch(relayToken()),
+    fetch: relayedFetch,
     random: {
       uuid: () => crypto.randomUUID(),
       bytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
@@ -22,9 +22,4 @@ export function browserPlatform(): Platform {
     lifecycle: pageLifecycle,
     configuration: buildConfiguration(),
   };
-}
-
-/** The host writes it into the page that it serves, where no other site can read it. */
-function relayToken(): string {
-  return document.querySelector<HTMLMetaElement>('meta[name="relay-token"]')?.content ?? "";
 }

@@ -12,7 +12,6 @@ const KEY = 0;
 /** Encrypts each secret with a key that the browser keeps and never hands out, not even to us. */
 export class BrowserSecrets implements SecretStore {
   private readonly database: WorkspaceDatabase;
-  private key: Promise<CryptoKey> | undefined;
 
   constructor(database: WorkspaceDatabase) {
     this.database = database;
@@ -46,24 +45,22 @@ export class BrowserSecrets implements SecretStore {
     return this.database.change("secrets", (store) => resultOf(store.delete(name)));
   }
 
-  private sealingKey(): Promise<CryptoKey> {
-    this.key ??= this.keptOrNewKey().catch((error) => {
-      this.key = undefined;
-      throw error;
-    });
-    return this.key;
-  }
-
-  private async keptOrNewKey(): Promise<CryptoKey> {
-    const kept = await this.database.read("secrets", (store) =>
-      resultOf<CryptoKey | undefined>(store.get(KEY)),
-    );
+  private async sealingKey(): Promise<CryptoKey> {
+    const kept = await this.database.read("secrets", keyIn);
     if (kept !== undefined) return kept;
     const algorithm = { name: "AES-GCM", length: 256 };
-    const created = await crypto.subtle.generateKey(algorithm, false, ["encrypt", "decrypt"]);
-    await this.database.change("secrets", (store) => resultOf(store.put(created, KEY)));
-    return created;
+    let key = await crypto.subtle.generateKey(algorithm, false, ["encrypt", "decrypt"]);
+    await this.database.change("secrets", async (store) => {
+      // Two first secrets at once make two keys: the first that is stored seals both.
+      key = (await keyIn(store)) ?? key;
+      await resultOf(store.put(key, KEY));
+    });
+    return key;
   }
+}
+
+function keyIn(store: IDBObjectStore): Promise<CryptoKey | undefined> {
+  return resultOf(store.get(KEY));
 }
 
 /** Binding the name keeps one entry from being passed off as another. */

@@ -80,6 +80,7 @@ export class MemoryFiles implements DeviceFiles {
   }
 
   async move(from: string, to: string): Promise<void> {
+    const source = pathParts(from);
     const moved = this.find(from);
     if (moved === undefined) throw new Error(`Nothing to move: ${from}`);
     if (from === to) return;
@@ -90,7 +91,7 @@ export class MemoryFiles implements DeviceFiles {
     }
     const target = pathParts(to);
     this.makeFolder(target.folder).set(target.name, moved);
-    this.remove(from);
+    this.makeFolder(source.folder).delete(source.name);
   }
 
   async delete(path: string): Promise<void> {

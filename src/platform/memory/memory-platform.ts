@@ -27,7 +27,10 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
     files,
     secrets: {
       get: async (name) => disk.secrets.get(name) ?? null,
-      set: async (name, secret) => void disk.secrets.set(name, secret),
+      set: async (name, secret) => {
+        if (!/^[\w.-]+$/.test(name)) throw new Error(`No name for a secret: ${name}`);
+        disk.secrets.set(name, secret);
+      },
       delete: async (name) => void disk.secrets.delete(name),
     },
     fetch: device.fetch ?? offline,

@@ -1,14 +1,23 @@
 import { fetch } from "expo/fetch";
+import { bodyReadAtOnce } from "@/platform/phone/body-read-at-once";
 import type { HttpFetch } from "@/platform/platform";
 
 /** The one client here that streams bodies and leaves redirects alone. */
 export const phoneFetch: HttpFetch = async (url, request = {}) => {
-  const { signal, redirect = "error", ...rest } = request;
-  try {
-    return await fetch(url, { ...rest, redirect, credentials: "omit", signal: signal ?? null });
-  } catch (error) {
-    if (!signal?.aborted) throw error;
-    // It reports an abort as any other failure.
-    throw Object.assign(new Error("The request was aborted."), { name: "AbortError" });
-  }
+  const { method = "GET", headers, body, signal, redirect = "error" } = request;
+  const answer = await fetch(url, {
+    method,
+    // It keeps answers on disk, and would read a file from there that has changed since.
+    headers: { "Cache-Control": "no-store", ...headers },
+    body: body ?? null,
+    credentials: "omit",
+    redirect,
+    signal: signal ?? null,
+  });
+  return {
+    status: answer.status,
+    statusText: answer.statusText,
+    headers: answer.headers,
+    body: answer.body && bodyReadAtOnce(answer.body, signal),
+  };
 };

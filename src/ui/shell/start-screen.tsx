@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { Pressable, StyleSheet, Text, useColorScheme, View } from "react-native";
-import { composeApp } from "@/application/compose";
+import { runningApp } from "@/application/running-app";
 
 type Opening = "opening" | "open" | "open-elsewhere" | "failed";
 
@@ -11,15 +11,13 @@ const MESSAGES: Readonly<Record<Opening, string>> = {
   failed: "本地工作区初始化失败，请重试。",
 };
 
-const app = composeApp();
-
 export function StartScreen() {
   const [opening, setOpening] = useState<Opening>("opening");
   const colours = useColorScheme() === "dark" ? DARK : LIGHT;
 
   const open = () => {
     setOpening("opening");
-    app.openWorkspace().then(
+    runningApp.openWorkspace().then(
       (opened) => setOpening(opened ? "open" : "open-elsewhere"),
       () => setOpening("failed"),
     );
