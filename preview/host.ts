@@ -21,7 +21,7 @@ export interface PreviewHost {
 export async function startPreviewHost(site: string, port: number): Promise<PreviewHost> {
   const token = randomBytes(32).toString("hex");
   const pages = await pagesOf(site, token);
-  // The relay's pages put a whole request's head into one header.
+  // A relayed request brings its whole head in one header.
   const server = createServer({ maxHeaderSize: 256 * 1024 }, (request, response) => {
     if (request.headers.host !== new URL(address).host) {
       sendToOneName(request, response, address);
@@ -33,7 +33,8 @@ export async function startPreviewHost(site: string, port: number): Promise<Prev
     }
   });
   await listening(server, port);
-  const address = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const { port: taken } = server.address() as AddressInfo;
+  const address = new URL(`http://localhost:${taken}`).origin; // as the browser writes it
   return {
     address,
     close: () =>
