@@ -1,8 +1,7 @@
 import { once } from "node:events";
 import type { ServerResponse } from "node:http";
 import { gzipSync } from "node:zlib";
-import { afterAll, beforeAll, describe, expect, inject, test } from "vitest";
-import { type PreviewHost, startPreviewHost } from "../../preview/host";
+import { beforeAll, describe, expect, inject, test } from "vitest";
 import { browserForTests } from "../support/browser";
 import type { PageHttp } from "../support/http.page";
 import { inPage } from "../support/in-page";
@@ -10,15 +9,12 @@ import { standInServer } from "../support/stand-in-server";
 
 describe("HTTP from the page", () => {
   const browser = browserForTests();
-  let host: PreviewHost;
   let http: PageHttp;
   beforeAll(async () => {
-    host = await startPreviewHost(inject("site"), 0);
     const page = await (await browser.newDevice()).newPage();
-    await page.goto(host.address);
+    await page.goto(inject("app"));
     http = inPage(page, `${inject("sources")}/tests/support/http.page.ts`, "http");
   });
-  afterAll(() => host.close());
 
   test("the first words arrive before the last are written, and an abort stops the other side", async () => {
     let answer: ServerResponse | undefined;

@@ -1,11 +1,12 @@
 import type { TestProject } from "vitest/node";
 import { buildSite } from "../../preview/build";
+import { startPreviewHost } from "../../preview/host";
 import { serveSources } from "./sources";
 
 declare module "vitest" {
   interface ProvidedContext {
-    /** The folder of the built app. */
-    site: string;
+    /** Where a page finds the app. */
+    app: string;
     /** Where a page finds the source tree. */
     sources: string;
   }
@@ -13,8 +14,12 @@ declare module "vitest" {
 
 /** What all browser tests share is built and started once. */
 export default async function setUp(project: TestProject): Promise<() => Promise<void>> {
-  project.provide("site", await buildSite());
+  const host = await startPreviewHost(await buildSite(), 0);
+  project.provide("app", host.address);
   const sources = await serveSources();
   project.provide("sources", sources.address);
-  return sources.close;
+  return async () => {
+    await host.close();
+    await sources.close();
+  };
 }

@@ -6,6 +6,7 @@ import { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import { buildConfiguration } from "@/platform/build-configuration";
 import type { Platform } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
+import { webRandom } from "@/platform/web-random";
 
 export function browserPlatform(): Platform {
   const database = new WorkspaceDatabase();
@@ -14,10 +15,7 @@ export function browserPlatform(): Platform {
     files: new BrowserFiles(database),
     secrets: new BrowserSecrets(database),
     fetch: relayedFetch,
-    random: {
-      uuid: () => crypto.randomUUID(),
-      bytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
-    },
+    random: webRandom,
     clock: systemClock,
     lifecycle: pageLifecycle,
     configuration: buildConfiguration(),

@@ -15,12 +15,7 @@ export class WorkspaceDatabase {
   }
 
   claim(): Promise<boolean> {
-    this.claimed ??= holdLock(this.name).then((held) => {
-      if (!held) this.claimed = undefined;
-      // Without this the browser may clear the author's works when the disk runs low.
-      else void navigator.storage.persist();
-      return held;
-    });
+    this.claimed ??= this.takeLock();
     return this.claimed;
   }
 
@@ -47,10 +42,26 @@ export class WorkspaceDatabase {
       await work(transaction.objectStore(name));
     } catch (error) {
       stored.catch(() => {}); // the work's own error says more
-      transaction.abort();
+      try {
+        transaction.abort();
+      } catch {
+        await stored; // the browser gave up first, for a reason that only this tells
+      }
       throw error;
     }
     await stored;
+  }
+
+  private async takeLock(): Promise<boolean> {
+    let held = false;
+    try {
+      held = await holdLock(this.name);
+    } finally {
+      if (!held) this.claimed = undefined; // the author may close the other tab and ask again
+    }
+    // Without this the browser may clear the author's works when the disk runs low.
+    if (held) void navigator.storage.persist();
+    return held;
   }
 
   private async open(): Promise<IDBDatabase> {

@@ -7,6 +7,7 @@ import type {
   Platform,
 } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
+import { webRandom } from "@/platform/web-random";
 
 export interface MemoryPlatform extends Platform {
   readonly lifecycle: MemoryLifecycle;
@@ -34,10 +35,7 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
       delete: async (name) => void disk.secrets.delete(name),
     },
     fetch: device.fetch ?? offline,
-    random: {
-      uuid: () => crypto.randomUUID(),
-      bytes: (count) => crypto.getRandomValues(new Uint8Array(count)),
-    },
+    random: webRandom,
     clock: systemClock,
     lifecycle: new MemoryLifecycle(),
     configuration: {
