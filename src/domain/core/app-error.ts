@@ -1,0 +1,77 @@
+import * as v from "valibot";
+
+export const APP_ERROR_CODES = [
+  "configuration",
+  "authentication",
+  "rate-limit",
+  "server",
+  "network",
+  "protocol",
+  "storage",
+  "busy",
+  "unknown",
+] as const;
+
+export type AppErrorCode = (typeof APP_ERROR_CODES)[number];
+
+/** A failure as the author reads it. */
+export interface AppError {
+  readonly code: AppErrorCode;
+  readonly message: string;
+  readonly status?: number;
+}
+
+export const appErrorSchema = v.strictObject({
+  code: v.picklist(APP_ERROR_CODES),
+  message: v.string(),
+  status: v.exactOptional(v.pipe(v.number(), v.integer())),
+});
+
+/** A known refusal or failure, with the text that the author will read. */
+export class QuillmereError extends Error {
+  override readonly name = "QuillmereError";
+  readonly detail: AppError;
+
+  constructor(code: AppErrorCode, message: string, status?: number) {
+    super(message);
+    this.detail = Object.freeze(
+      status === undefined ? { code, message } : { code, message, status },
+    );
+  }
+}
+
+/** What the author is told of any failure at all. */
+export function toAppError(failure: unknown): AppError {
+  if (failure instanceof QuillmereError) return failure.detail;
+  return storageError(failure) ?? { code: "unknown", message: "发生未知错误，请重试。" };
+}
+
+/** Turns a failure of a storage step into one that names the step, unless it says more itself. */
+export function wrapStorageError(failure: unknown, fallback: string): QuillmereError {
+  if (failure instanceof QuillmereError) return failure;
+  return new QuillmereError("storage", storageError(failure)?.message ?? fallback);
+}
+
+// By name, since the classes belong to the rooms above.
+const MESSAGE_BY_KIND = new Map([
+  ["UnsafeWorkspacePathError", "本地工作区文件路径无效。"],
+  ["SchemaValidationError", "本地工作区数据无法读取，请重试。"],
+  ["InvalidWorkspaceJsonError", "本地工作区数据无法读取，请重试。"],
+  ["WriteVerificationError", "本机文件写入后读回不一致，已停止写入以保护数据。"],
+]);
+
+/** Only messages about the author's own storage are written for the author's eyes. */
+const STORAGE_WORDS = /备份|同步|工作区|清单|压缩包|文件夹|路径|密钥|预览|配额|注册表/;
+
+/** Addresses, keys and signed requests: a message that holds one is withheld as a whole. */
+const CONFIDENTIAL =
+  /https?:\/\/|authorization|accesskey|\bOSS\s+[a-z0-9+/]|sk-[a-z0-9]|:\/\/[^/\s]+:[^/\s]+@/i;
+
+function storageError(failure: unknown): AppError | undefined {
+  if (!(failure instanceof Error)) return undefined;
+  const message = MESSAGE_BY_KIND.get(failure.name) ?? failure.message.trim();
+  const shown =
+    MESSAGE_BY_KIND.has(failure.name) ||
+    (STORAGE_WORDS.test(message) && !CONFIDENTIAL.test(message));
+  return shown ? { code: "storage", message } : undefined;
+}

@@ -1,0 +1,52 @@
+import * as v from "valibot";
+
+const PATH_MAX_LENGTH = 2048;
+
+export interface PathOptions {
+  readonly extension?: string;
+}
+
+/** Whether a path stays inside its project and reads the same on every device. */
+export function isSafeWorkspaceRelativePath(
+  path: string,
+  { extension }: PathOptions = {},
+): boolean {
+  return (
+    path !== "" &&
+    path.length <= PATH_MAX_LENGTH &&
+    path === path.trim() &&
+    !/^[a-z]:/i.test(path) &&
+    !/[\\\0]/.test(path) &&
+    path.split("/").every((segment) => segment !== "" && segment !== "." && segment !== "..") &&
+    (extension === undefined || path.endsWith(extension))
+  );
+}
+
+export function assertSafeWorkspaceRelativePath(path: string, options?: PathOptions): string {
+  if (!isSafeWorkspaceRelativePath(path, options)) {
+    throw new Error(`Unsafe workspace-relative path: ${JSON.stringify(path)}`);
+  }
+  return path;
+}
+
+export function joinWorkspacePath(...segments: readonly string[]): string {
+  return assertSafeWorkspaceRelativePath(segments.join("/"));
+}
+
+export function workspacePathIsWithin(parent: string, path: string): boolean {
+  return path === parent || path.startsWith(`${parent}/`);
+}
+
+export const workspaceRelativePathSchema = v.pipe(
+  v.string(),
+  v.maxLength(PATH_MAX_LENGTH),
+  v.check(
+    (path) => isSafeWorkspaceRelativePath(path),
+    "Expected a canonical project-relative path.",
+  ),
+);
+
+export const workspaceMarkdownPathSchema = v.pipe(
+  workspaceRelativePathSchema,
+  v.endsWith(".md", "Expected a project-relative Markdown path."),
+);
