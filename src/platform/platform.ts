@@ -13,6 +13,7 @@ export interface Platform {
   readonly fetch: HttpFetch;
   readonly random: Random;
   readonly clock: Clock;
+  readonly clipboard: Clipboard;
   readonly lifecycle: AppLifecycle;
   readonly configuration: AppConfiguration;
 }
@@ -108,6 +109,11 @@ export interface Clock {
   now(): number;
   /** Milliseconds that never jump, for measuring how long something took. */
   elapsed(): number;
+}
+
+export interface Clipboard {
+  /** Puts a text where other apps can paste it; false when the device did not take it. */
+  writeText(text: string): Promise<boolean>;
 }
 
 export interface AppLifecycle {

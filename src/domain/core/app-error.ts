@@ -29,7 +29,7 @@ export const appErrorSchema = v.strictObject({
 
 /** A known refusal or failure, with the text that the author will read. */
 export class QuillmereError extends Error {
-  override readonly name = "QuillmereError";
+  override readonly name: string = "QuillmereError";
   readonly detail: AppError;
 
   constructor(code: AppErrorCode, message: string, status?: number) {

@@ -20,6 +20,12 @@ export class SchemaValidationError extends Error {
 
 export type Schema<T> = v.GenericSchema<unknown, T>;
 
+/** A record that nobody changes in place, down to its lists. */
+export type Immutable<T> = T extends object ? { readonly [K in keyof T]: Immutable<T[K]> } : T;
+
+/** What a schema gives, as everybody but its parser sees it. */
+export type RecordOf<S extends v.GenericSchema> = Immutable<v.InferOutput<S>>;
+
 export type ParseResult<T> =
   | { readonly success: true; readonly output: T }
   | { readonly success: false; readonly error: SchemaValidationError };
@@ -37,20 +43,43 @@ export function safeParse<T>(schema: Schema<T>, value: unknown): ParseResult<T> 
   return { success: false, error: new SchemaValidationError(result.issues.map(validationIssue)) };
 }
 
+/**
+ * Reads a stored record by the first form that it fits, of those in which it was ever written. When
+ * it fits none, the last of them, the oldest, says what is wrong.
+ */
+export function parseStored<T>(
+  [newest, ...older]: readonly [Schema<T>, ...Schema<T>[]],
+  stored: unknown,
+): T {
+  const result = safeParse(newest, stored);
+  if (result.success) return result.output;
+  const [next, ...rest] = older;
+  if (next === undefined) throw result.error;
+  return parseStored([next, ...rest], stored);
+}
+
 export type ReportIssue = (path: IssuePath, message: string) => void;
 
 /**
  * Rules across the fields of a record, checked once each field has its right type. All of them
- * report into one list, so that a reader sees everything that is wrong at once.
+ * report into one list, so that a reader sees everything that is wrong at once. They are told
+ * whether anything was reported before them.
  */
-export function rules<T>(check: (record: T, report: ReportIssue) => void): v.RawCheckAction<T> {
+export function rules<T>(
+  check: (record: T, report: ReportIssue, soundSoFar: boolean) => void,
+): v.RawCheckAction<T> {
   return v.rawCheck<T>(({ dataset, addIssue }) => {
     if (!dataset.typed) return;
     const record = dataset.value;
-    check(record, (path, message) => {
-      const [first, ...rest] = path.map((key) => pathItem(record, key));
-      addIssue(first ? { message, path: [first, ...rest] } : { message });
-    });
+    const soundSoFar = dataset.issues === undefined;
+    check(
+      record,
+      (path, message) => {
+        const [first, ...rest] = path.map((key) => pathItem(record, key));
+        addIssue(first ? { message, path: [first, ...rest] } : { message });
+      },
+      soundSoFar,
+    );
   });
 }
 
@@ -58,9 +87,12 @@ function issueText({ path, message }: ValidationIssue): string {
   return path.length === 0 ? message : `${path.join(".")}: ${message}`;
 }
 
+/** Rules of our own, in the words of the library. */
+const CUSTOM_RULES = new Set(["raw_check", "check", "guard", "raw_transform"]);
+
 function validationIssue(issue: v.BaseIssue<unknown>): ValidationIssue {
   return {
-    code: issue.type === "raw_check" || issue.type === "check" ? "custom" : issue.type,
+    code: CUSTOM_RULES.has(issue.type) ? "custom" : issue.type,
     path: issue.path?.map(({ key }) => (typeof key === "number" ? key : String(key))) ?? [],
     message: issue.message,
   };

@@ -2,6 +2,9 @@ import * as v from "valibot";
 
 const PATH_MAX_LENGTH = 2048;
 
+/** A drive, a backslash or a null; a segment that is empty, "." or "..". Every file access asks. */
+const UNSAFE = /^[a-z]:|[\\\0]|(?:^|\/)\.{0,2}(?:\/|$)/i;
+
 export interface PathOptions {
   readonly extension?: string;
 }
@@ -15,9 +18,7 @@ export function isSafeWorkspaceRelativePath(
     path !== "" &&
     path.length <= PATH_MAX_LENGTH &&
     path === path.trim() &&
-    !/^[a-z]:/i.test(path) &&
-    !/[\\\0]/.test(path) &&
-    path.split("/").every((segment) => segment !== "" && segment !== "." && segment !== "..") &&
+    !UNSAFE.test(path) &&
     (extension === undefined || path.endsWith(extension))
   );
 }

@@ -12,13 +12,14 @@ export const WORKSPACE_TYPES = ["short", "script", "long"] as const;
 export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];
 export const workspaceTypeSchema = v.picklist(WORKSPACE_TYPES);
 
-const PROJECT_PREFIX: Record<WorkspaceType, string> = {
+/** How the id of a work begins, by its kind. */
+export const PROJECT_PREFIX: Readonly<Record<WorkspaceType, string>> = {
   short: "book",
   script: "script",
   long: "longbook",
 };
 
-const UTC_TIME =
+export const UTC_TIME =
   /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d(?:\.\d+)?Z$/;
 
 /** An ISO 8601 time in UTC. */
@@ -35,6 +36,15 @@ export function textSchema(least: number, most: number) {
 /** The same for what remains of a text without the white space around it. */
 export function trimmedTextSchema(least: number, most: number) {
   return v.pipe(v.string(), v.trim(), v.minLength(least), v.maxLength(most));
+}
+
+export const nonEmptyTextSchema = v.pipe(v.string(), v.minLength(1));
+
+/** A SHA-256 digest as names and records hold it. */
+export const digestSchema = v.pipe(v.string(), v.regex(/^[a-f0-9]{64}$/));
+
+export function wholeNumberSchema(least: number, most = Number.MAX_SAFE_INTEGER) {
+  return v.pipe(v.number(), v.integer(), v.minValue(least), v.maxValue(most));
 }
 
 export const workspaceTitleSchema = trimmedTextSchema(1, 256);

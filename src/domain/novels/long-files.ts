@@ -1,7 +1,12 @@
 import * as v from "valibot";
 import { parse } from "@/domain/core/schema";
-import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/workspace-records";
-import { LongFileIdSchema } from "./long-ids";
+import { withShortcut } from "@/domain/core/shortcut";
+import {
+  trimmedTextSchema,
+  UTC_TIME,
+  workspaceTimestampSchema,
+} from "@/domain/core/workspace-records";
+import { isLongIdOf, LongFileIdSchema } from "./long-ids";
 
 export const LONG_WORKSPACE_SCHEMA_VERSION = 1;
 export const LONG_PROJECT_MANIFEST_SCHEMA_VERSION = 1;
@@ -24,11 +29,13 @@ export const LongShortTextSchema = v.pipe(v.string(), v.maxLength(4000));
 /** Whether a chapter's body has been written. */
 export const LongChapterBodyStatusSchema = v.picklist(["empty", "written"]);
 
+const PATH_MAX_LENGTH = 2048;
+
 export const LongProjectRelativePathSchema = v.pipe(
   v.string(),
   v.trim(),
   v.minLength(1),
-  v.maxLength(2048),
+  v.maxLength(PATH_MAX_LENGTH),
   v.check(
     isSafeLongProjectPath,
     "Long-form project paths must be safe relative Markdown or JSON paths.",
@@ -37,15 +44,11 @@ export const LongProjectRelativePathSchema = v.pipe(
 
 /** Whether a path names a Markdown or JSON file in one of the project's folders. */
 export function isSafeLongProjectPath(path: string): boolean {
-  const segments = path.split("/");
-  return (
-    segments.length >= 2 &&
-    segments.every((segment) => segment !== "" && segment !== "." && segment !== "..") &&
-    !/^[A-Za-z]:\//.test(path) &&
-    !/[\\\0]/.test(path) &&
-    /\.(?:md|json)$/.test(path)
-  );
+  return SAFE_PATH.test(path);
 }
+
+// No drive; folders that are neither empty nor "." nor ".."; a Markdown or JSON file.
+const SAFE_PATH = /^(?![A-Za-z]:\/)(?:(?!\.{1,2}\/)[^/\\\0]+\/)+[^/\\\0]*\.(?:md|json)$/;
 
 export const LongWorkspaceFileReferenceSchema = v.strictObject({
   id: LongFileIdSchema,
@@ -56,21 +59,40 @@ export type LongWorkspaceFileReference = Readonly<
   v.InferOutput<typeof LongWorkspaceFileReferenceSchema>
 >;
 
-export const LongMarkdownFileReferenceSchema = v.strictObject({
-  ...LongWorkspaceFileReferenceSchema.entries,
-  path: v.pipe(
-    LongProjectRelativePathSchema,
-    v.endsWith(".md", "This long-form file must use a .md path."),
-  ),
-});
+export const LongMarkdownFileReferenceSchema = referenceTo(".md");
+export const LongJsonFileReferenceSchema = referenceTo(".json");
 
-export const LongJsonFileReferenceSchema = v.strictObject({
-  ...LongWorkspaceFileReferenceSchema.entries,
-  path: v.pipe(
-    LongProjectRelativePathSchema,
-    v.endsWith(".json", "This long-form file must use a .json path."),
-  ),
-});
+function referenceTo(extension: string) {
+  const schema = v.strictObject({
+    ...LongWorkspaceFileReferenceSchema.entries,
+    path: v.pipe(
+      LongProjectRelativePathSchema,
+      v.endsWith(extension, `This long-form file must use a ${extension} path.`),
+    ),
+  });
+  return withShortcut(schema, (reference) => soundReference(reference, extension));
+}
+
+/** A long novel has tens of thousands of references, nearly all of them sound. */
+function soundReference(
+  reference: unknown,
+  extension: string,
+): LongWorkspaceFileReference | undefined {
+  if (typeof reference !== "object" || reference === null) return undefined;
+  if (!("id" in reference && "path" in reference && "updatedAt" in reference)) return undefined;
+  const { id, path, updatedAt } = reference;
+  const isSound =
+    isLongIdOf("file", id) &&
+    typeof path === "string" &&
+    path.length <= PATH_MAX_LENGTH &&
+    path.endsWith(extension) &&
+    isSafeLongProjectPath(path) &&
+    /^\S/.test(path) &&
+    typeof updatedAt === "string" &&
+    UTC_TIME.test(updatedAt) &&
+    Object.keys(reference).length === 3;
+  return isSound ? { id, path, updatedAt } : undefined;
+}
 
 export function createEmptyLongMarkdownFileReference(
   id: string,

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { withShortcut } from "@/domain/core/shortcut";
 import { EXTENDED_ID, ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
 
 /** An opaque id; only the prefix before the first underscore says something. */
@@ -11,9 +12,20 @@ export const LongStableIdSchema = v.pipe(
 );
 
 function kindId(prefix: string) {
-  return v.pipe(
+  const schema = v.pipe(
     LongStableIdSchema,
     v.check((id) => id.startsWith(`${prefix}_`), `Expected a stable ${prefix}_ id.`),
+  );
+  return withShortcut(schema, (id) => (isLongIdOf(prefix, id) ? id : undefined));
+}
+
+export function isLongIdOf(prefix: string, id: unknown): id is string {
+  return (
+    typeof id === "string" &&
+    id.length <= ID_MAX_LENGTH &&
+    id.startsWith(prefix) &&
+    id[prefix.length] === "_" &&
+    EXTENDED_ID.test(id)
   );
 }
 
@@ -35,3 +47,6 @@ export const LongLedgerCommitIdSchema = kindId("commit");
 export const LongContinuityFactIdSchema = kindId("fact");
 export const LongContinuityOpenLoopIdSchema = kindId("loop");
 export const LongFileIdSchema = kindId("file");
+
+/** A place in an ordered list, counted from 1. */
+export const positionSchema = v.pipe(v.number(), v.integer(), v.minValue(1));

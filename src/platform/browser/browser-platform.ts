@@ -1,3 +1,4 @@
+import { setStringAsync } from "expo-clipboard";
 import { BrowserFiles } from "@/platform/browser/browser-files";
 import { BrowserSecrets } from "@/platform/browser/browser-secrets";
 import { pageLifecycle } from "@/platform/browser/page-lifecycle";
@@ -17,6 +18,7 @@ export function browserPlatform(): Platform {
     fetch: relayedFetch,
     random: webRandom,
     clock: systemClock,
+    clipboard: { writeText: (text) => setStringAsync(text) },
     lifecycle: pageLifecycle,
     configuration: buildConfiguration(),
   };

@@ -3,6 +3,7 @@ import type {
   AppConfiguration,
   AppLifecycle,
   AppState,
+  Clipboard,
   HttpFetch,
   Platform,
 } from "@/platform/platform";
@@ -11,6 +12,7 @@ import { webRandom } from "@/platform/web-random";
 
 export interface MemoryPlatform extends Platform {
   readonly lifecycle: MemoryLifecycle;
+  readonly clipboard: MemoryClipboard;
 }
 
 export interface MemoryDevice {
@@ -37,6 +39,7 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
     fetch: device.fetch ?? offline,
     random: webRandom,
     clock: systemClock,
+    clipboard: new MemoryClipboard(),
     lifecycle: new MemoryLifecycle(),
     configuration: {
       version: "0.0.0",
@@ -59,6 +62,15 @@ export class MemoryLifecycle implements AppLifecycle {
   become(state: AppState): void {
     this.state = state;
     for (const listener of this.listeners) listener(state);
+  }
+}
+
+export class MemoryClipboard implements Clipboard {
+  text = "";
+
+  async writeText(text: string): Promise<boolean> {
+    this.text = text;
+    return true;
   }
 }
 

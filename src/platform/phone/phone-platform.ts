@@ -1,3 +1,4 @@
+import { setStringAsync } from "expo-clipboard";
 import { getRandomValues, randomUUID } from "expo-crypto";
 import { AppState } from "react-native";
 import { buildConfiguration } from "@/platform/build-configuration";
@@ -15,6 +16,7 @@ export function phonePlatform(): Platform {
     fetch: phoneFetch,
     random: { uuid: randomUUID, bytes: (count) => getRandomValues(new Uint8Array(count)) },
     clock: systemClock,
+    clipboard: { writeText: (text) => setStringAsync(text) },
     lifecycle: {
       get state() {
         return stateOf(AppState.currentState);

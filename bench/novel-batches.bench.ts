@@ -1,0 +1,40 @@
+import { planLongWorkspaceOperationBatchV1 } from "@/domain/novels/batch-planning";
+import { durableLongOperationBatch } from "@/domain/novels/durable-batch";
+import { parseLongWorkspaceIndex } from "@/domain/novels/index-validation";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { generatedNovel } from "../tests/support/novel";
+import { committing, renaming } from "../tests/support/novel-changes";
+import type { Bench } from "./run";
+
+/** What an agent proposes most: from the whole index to what the proposal keeps. */
+const PROPOSALS = {
+  "propose a new title": (novel: LongWorkspaceIndex) =>
+    renaming(novel, novel.plot.chapterCards.at(-1)?.id ?? ""),
+  "propose a commit of three chapters": (novel: LongWorkspaceIndex) =>
+    committing(
+      novel,
+      novel.plot.chapterCards.slice(-3).map(({ id }) => id),
+    ),
+};
+
+const bench: Bench = async (compare) => {
+  const [long, short] = [3000, 300].map((chapters) =>
+    parseLongWorkspaceIndex(
+      generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 3 }),
+    ),
+  );
+  if (!long || !short) return;
+  const stored = JSON.parse(JSON.stringify(long));
+  for (const [what, change] of Object.entries(PROPOSALS)) {
+    const propose = (novel: LongWorkspaceIndex) => () =>
+      durableLongOperationBatch(planLongWorkspaceOperationBatchV1(change(novel)));
+    const ours = ["in 3,000 chapters", propose(long)] as const;
+    await compare({
+      what,
+      ours,
+      beside: ["to check the whole index", () => parseLongWorkspaceIndex(stored)],
+    });
+    await compare({ what, ours, beside: ["in 300 chapters", propose(short)] });
+  }
+};
+export default bench;

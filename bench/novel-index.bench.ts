@@ -1,0 +1,44 @@
+import {
+  parseLongWorkspaceIndex,
+  validateLongWorkspaceIndexSnapshot,
+} from "@/domain/novels/index-validation";
+import { generatedNovel } from "../tests/support/novel";
+import type { Bench } from "./run";
+
+/** What it costs to trust the index of a long novel. */
+const novelIndex: Bench = async (compare) => {
+  const text = JSON.stringify(generatedNovel());
+  const novel = parseLongWorkspaceIndex(JSON.parse(text));
+  const short = parseLongWorkspaceIndex(generatedNovel({ chapters: 300, volumes: 3 }));
+  const { plot } = novel;
+
+  await compare({
+    what: "read the index of 3,000 chapters",
+    ours: ["read and check it", () => parseLongWorkspaceIndex(JSON.parse(text))],
+    beside: ["JSON.parse", () => JSON.parse(text)],
+  });
+  await compare({
+    what: "see whether ten times as many records fit together",
+    ours: ["3,000 chapters", () => validateLongWorkspaceIndexSnapshot(novel, refuse, true)],
+    beside: ["300 chapters", () => validateLongWorkspaceIndexSnapshot(short, refuse, true)],
+  });
+  await compare({
+    what: "check 3,000 chapters after one was renamed",
+    ours: [
+      "the edited index",
+      () => {
+        const chapterCards = plot.chapterCards.map((card, i) =>
+          i === 1500 ? { ...card, title: "改名" } : card,
+        );
+        parseLongWorkspaceIndex({ ...novel, plot: { ...plot, chapterCards } });
+      },
+    ],
+    beside: ["JSON.parse", () => JSON.parse(text)],
+  });
+};
+
+function refuse(_: unknown, message: string): never {
+  throw new Error(message);
+}
+
+export default novelIndex;

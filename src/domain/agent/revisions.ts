@@ -1,0 +1,67 @@
+import * as v from "valibot";
+import type { RecordOf } from "@/domain/core/schema";
+import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
+
+const CONTENT_REVISION = /^sha256:[0-9a-f]{64}$/;
+
+export function isContentRevisionValue(text: string): boolean {
+  return CONTENT_REVISION.test(text);
+}
+
+export const contentRevisionValueSchema = v.pipe(
+  v.string(),
+  v.check(isContentRevisionValue, "Expected sha256: and 64 lower-case hexadecimal digits."),
+);
+
+/** A text as it was read. */
+export const contentRevisionSchema = v.strictObject({
+  kind: v.literal("content"),
+  value: contentRevisionValueSchema,
+  // Unicode code points.
+  characterCount: wholeNumberSchema(0),
+});
+export type ContentRevision = RecordOf<typeof contentRevisionSchema>;
+
+const countedOrNamedSchema = v.union([wholeNumberSchema(0), trimmedTextSchema(1, 512)]);
+
+/** The manifest of a short work by its number, the index of a novel by its time. */
+export const structureRevisionSchema = v.strictObject({
+  kind: v.literal("structure"),
+  value: countedOrNamedSchema,
+});
+
+/** The libraries bound to a work. */
+export const resourceBindingsRevisionSchema = v.strictObject({
+  kind: v.literal("resource-bindings"),
+  value: countedOrNamedSchema,
+});
+
+export const agentRevisionSchema = v.variant("kind", [
+  contentRevisionSchema,
+  structureRevisionSchema,
+  resourceBindingsRevisionSchema,
+]);
+export type AgentRevision = RecordOf<typeof agentRevisionSchema>;
+
+/** What a change rests on: it is refused once the object in this lane has another revision. */
+export const agentBaseRevisionSchema = v.strictObject({
+  targetLane: trimmedTextSchema(1, 512),
+  revision: agentRevisionSchema,
+});
+export type AgentBaseRevision = RecordOf<typeof agentBaseRevisionSchema>;
+
+export function sameAgentRevision(one: AgentRevision, other: AgentRevision): boolean {
+  return one.kind === other.kind && one.value === other.value;
+}
+
+/** Whether the second list has the same revision for every lane of the first. */
+export function revisionsMatch(
+  expected: readonly AgentBaseRevision[],
+  actual: readonly AgentBaseRevision[],
+): boolean {
+  if (expected.length !== actual.length) return false;
+  const revisionKey = ({ targetLane, revision }: AgentBaseRevision) =>
+    JSON.stringify([targetLane, revision.kind, revision.value]);
+  const known = new Set(actual.map(revisionKey));
+  return expected.every((base) => known.has(revisionKey(base)));
+}

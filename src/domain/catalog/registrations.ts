@@ -1,0 +1,89 @@
+import * as v from "valibot";
+import { type IssuePath, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
+import { catalogIdHasPrefix, catalogInteropIdSchema, uniqueCatalogValues } from "./catalog-ids";
+import {
+  CATALOG_PROJECT_DOMAINS,
+  type CatalogProjectDomain,
+  catalogProjectDomainSchema,
+  catalogTimestampSchema,
+} from "./catalog-kinds";
+import { catalogProjectPathSchema } from "./catalog-paths";
+import {
+  materialGroupManifestSchema,
+  materialLibraryManifestSchema,
+  skillGroupManifestSchema,
+  skillLibraryManifestSchema,
+} from "./manifests";
+
+const MAX_PROJECTS = 10_000;
+
+const ID_PREFIX: Record<CatalogProjectDomain, string> = {
+  "material-library": "materiallib",
+  "material-group": "materialgroup",
+  "skill-library": "skilllib",
+  "skill-group": "skillgroup",
+};
+
+/** A library or group that belongs to the workspace, and its folder. */
+export const catalogProjectRegistrationSchema = v.pipe(
+  v.strictObject({
+    id: catalogInteropIdSchema,
+    domain: catalogProjectDomainSchema,
+    projectPath: catalogProjectPathSchema,
+    registeredAt: catalogTimestampSchema,
+  }),
+  rules(({ id, domain }, report) => {
+    // Ids from elsewhere may look like anything, only not like one of another domain.
+    const stranger = CATALOG_PROJECT_DOMAINS.some(
+      (other) => other !== domain && catalogIdHasPrefix(id, ID_PREFIX[other]),
+    );
+    if (stranger) report(["id"], "Catalog id/domain mismatch.");
+  }),
+);
+export type CatalogProjectRegistration = RecordOf<typeof catalogProjectRegistrationSchema>;
+
+/** Why a registered project can't be shown, in the author's words. */
+export const catalogProjectDiagnosticSchema = v.strictObject({
+  projectId: trimmedTextSchema(1, 2048),
+  domain: catalogProjectDomainSchema,
+  projectPath: catalogProjectPathSchema,
+  code: v.picklist(["unavailable", "invalid"]),
+  message: trimmedTextSchema(1, 2048),
+});
+export type CatalogProjectDiagnostic = RecordOf<typeof catalogProjectDiagnosticSchema>;
+
+/** All libraries and groups as they were found, broken ones as diagnostics beside them. */
+export const catalogLibrarySnapshotSchema = v.pipe(
+  v.strictObject({
+    schemaVersion: v.literal(1),
+    revision: wholeNumberSchema(0),
+    updatedAt: catalogTimestampSchema,
+    materials: v.pipe(v.array(materialLibraryManifestSchema), v.maxLength(MAX_PROJECTS)),
+    materialGroups: v.pipe(v.array(materialGroupManifestSchema), v.maxLength(MAX_PROJECTS)),
+    skills: v.pipe(v.array(skillLibraryManifestSchema), v.maxLength(MAX_PROJECTS)),
+    skillGroups: v.pipe(v.array(skillGroupManifestSchema), v.maxLength(MAX_PROJECTS)),
+    projectDiagnostics: v.pipe(v.array(catalogProjectDiagnosticSchema), v.maxLength(MAX_PROJECTS)),
+  }),
+  rules(({ materials, materialGroups, skills, skillGroups }, report) => {
+    const domains = [materials, materialGroups, skills, skillGroups];
+    if (!domains.every((projects) => uniqueCatalogValues(projects.map(({ id }) => id)))) {
+      report([], "Catalog project ids must be unique.");
+    }
+  }),
+);
+export type CatalogLibrarySnapshot = RecordOf<typeof catalogLibrarySnapshotSchema>;
+
+export function validateCatalogRegistrations(
+  registrations: readonly CatalogProjectRegistration[],
+  report: ReportIssue,
+  path: IssuePath = [],
+): void {
+  // No domain holds a NUL, so no pair reads like another one.
+  if (!uniqueCatalogValues(registrations.map(({ domain, id }) => `${domain}\0${id}`))) {
+    report(path, "Catalog registrations must be unique.");
+  }
+  if (!uniqueCatalogValues(registrations.map(({ projectPath }) => projectPath))) {
+    report(path, "Catalog project paths must be unique.");
+  }
+}

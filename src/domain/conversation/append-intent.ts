@@ -1,0 +1,67 @@
+import * as v from "valibot";
+import { parseStored, type RecordOf, type Schema } from "@/domain/core/schema";
+import { nonEmptyTextSchema } from "@/domain/core/workspace-records";
+import { conversationSchema } from "./conversation";
+import {
+  legacyConversationSchema,
+  legacyConversationV2Schema,
+  legacyConversationV3Schema,
+  migrateStoredConversation,
+} from "./conversation-migration";
+
+export const APPEND_INTENT_SCHEMA_VERSION = 4;
+
+function intentSchema<const Version extends number, S extends v.GenericSchema>(
+  version: Version,
+  conversation: S,
+) {
+  return v.strictObject({
+    schemaVersion: v.literal(version),
+    operationId: nonEmptyTextSchema,
+    messageId: nonEmptyTextSchema,
+    document: v.string(),
+    conversation,
+    createdAt: nonEmptyTextSchema,
+  });
+}
+
+/**
+ * The whole document and conversation after a reply was appended, written before either of them.
+ * Earlier editions kept one document and left this behind when they were ended in between.
+ */
+export const appendIntentSchema = intentSchema(APPEND_INTENT_SCHEMA_VERSION, conversationSchema);
+export type AppendIntent = RecordOf<typeof appendIntentSchema>;
+
+export const legacyAppendIntentV3Schema = intentSchema(3, legacyConversationV3Schema);
+export const legacyAppendIntentV2Schema = intentSchema(2, legacyConversationV2Schema);
+export const legacyAppendIntentSchema = intentSchema(1, legacyConversationSchema);
+
+/** Reads an intent of any version as one of today. */
+export function migrateStoredAppendIntent(stored: unknown): AppendIntent {
+  return parseStored(
+    [
+      appendIntentSchema,
+      withNewConversation(legacyAppendIntentV3Schema),
+      withNewConversation(legacyAppendIntentV2Schema),
+      withNewConversation(legacyAppendIntentSchema),
+    ],
+    stored,
+  );
+}
+
+interface OlderAppendIntent extends Omit<AppendIntent, "schemaVersion" | "conversation"> {
+  readonly conversation: unknown;
+}
+
+function withNewConversation(schema: Schema<OlderAppendIntent>): Schema<AppendIntent> {
+  return v.pipe(
+    schema,
+    v.transform(
+      (intent): AppendIntent => ({
+        ...intent,
+        schemaVersion: APPEND_INTENT_SCHEMA_VERSION,
+        conversation: migrateStoredConversation(intent.conversation),
+      }),
+    ),
+  );
+}

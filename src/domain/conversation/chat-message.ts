@@ -1,0 +1,73 @@
+import * as v from "valibot";
+import { catalogInteropIdSchema } from "@/domain/catalog/catalog-ids";
+import { appErrorSchema } from "@/domain/core/app-error";
+import type { RecordOf } from "@/domain/core/schema";
+import { remembering } from "@/domain/core/shortcut";
+import {
+  nonEmptyTextSchema,
+  textSchema,
+  wholeNumberSchema,
+  workspaceTypeSchema,
+} from "@/domain/core/workspace-records";
+import { conversationSyncRemoteSchema } from "@/domain/sync/conversation-sync-remote";
+import { promptAttachmentsSchema } from "./attachments";
+import { chatContextCompactionsSchema } from "./context-compaction";
+import { agentProcessEventSchema, processingStepSchema } from "./process-record";
+
+/** A message that holds more can't be saved: who adds proposals to one must stop here. */
+export const MAX_PROPOSALS_PER_MESSAGE = 1024;
+
+export const libraryProposalReferenceSchema = v.strictObject({
+  id: textSchema(1, 512),
+  domain: v.picklist(["skill", "material"]),
+  libraryId: catalogInteropIdSchema,
+});
+export type LibraryProposalReference = RecordOf<typeof libraryProposalReferenceSchema>;
+
+/** The work and document that a run was about. */
+export const agentMessageTargetSchema = v.strictObject({
+  projectId: nonEmptyTextSchema,
+  workspaceType: workspaceTypeSchema,
+  documentId: nonEmptyTextSchema,
+});
+export type AgentMessageTarget = RecordOf<typeof agentMessageTargetSchema>;
+
+/** A message as it was before agents left a record of their work. */
+export const legacyChatMessageSchema = v.strictObject({
+  id: nonEmptyTextSchema,
+  // The prompt and the reply of one run share it.
+  runId: v.exactOptional(nonEmptyTextSchema),
+  role: v.picklist(["user", "assistant"]),
+  content: v.string(),
+  status: v.picklist(["streaming", "complete", "cancelled", "error"]),
+  createdAt: nonEmptyTextSchema,
+  // When the reply was appended to the document.
+  appendedAt: v.exactOptional(nonEmptyTextSchema),
+  modelConfigId: v.exactOptional(nonEmptyTextSchema),
+  error: v.exactOptional(appErrorSchema),
+});
+
+/**
+ * One message of the chat. It holds the thousands of events of its run, and its conversation is
+ * saved every few seconds: a message that has not changed is not checked again.
+ */
+export const chatMessageSchema = remembering(
+  v.strictObject({
+    ...legacyChatMessageSchema.entries,
+    attachments: v.exactOptional(promptAttachmentsSchema),
+    proposalIds: v.exactOptional(
+      v.pipe(v.array(nonEmptyTextSchema), v.maxLength(MAX_PROPOSALS_PER_MESSAGE)),
+      [],
+    ),
+    libraryProposalRefs: v.exactOptional(
+      v.pipe(v.array(libraryProposalReferenceSchema), v.maxLength(MAX_PROPOSALS_PER_MESSAGE)),
+    ),
+    agentEvents: v.exactOptional(v.array(agentProcessEventSchema)),
+    processingSteps: v.exactOptional(v.array(processingStepSchema)),
+    generationTarget: v.exactOptional(agentMessageTargetSchema),
+    remote: v.exactOptional(conversationSyncRemoteSchema),
+    contextCompactions: v.exactOptional(chatContextCompactionsSchema),
+    contextTokens: v.exactOptional(wholeNumberSchema(0)),
+  }),
+);
+export type ChatMessage = RecordOf<typeof chatMessageSchema>;

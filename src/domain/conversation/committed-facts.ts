@@ -1,0 +1,96 @@
+import type { AgentMessageTarget, ChatMessage } from "./chat-message";
+import type { Conversation } from "./conversation";
+
+/**
+ * Adds to a conversation that is about to be saved what was written beside it meanwhile: proposals,
+ * records of runs, messages. The stored sessions that it no longer has stay deleted.
+ */
+export function mergeConversationCommittedFacts(
+  incoming: Conversation,
+  stored: Conversation,
+): Conversation {
+  const storedMessages = new Map(stored.history.map(({ id, messages }) => [id, messages]));
+  storedMessages.set(stored.activeSessionId, stored.messages);
+
+  const messages = merged(incoming.messages, storedMessages.get(incoming.activeSessionId));
+  const history = incoming.history.map((session) => {
+    const all = merged(session.messages, storedMessages.get(session.id));
+    return all === session.messages ? session : { ...session, messages: all };
+  });
+  const isUnchanged = messages === incoming.messages && isSameList(history, incoming.history);
+  return isUnchanged ? incoming : { ...incoming, messages, history };
+}
+
+function merged(
+  incoming: readonly ChatMessage[],
+  stored: readonly ChatMessage[] = incoming,
+): readonly ChatMessage[] {
+  if (stored === incoming) return incoming;
+  const all = withStoredMessages(incoming, stored).map((message, at) => {
+    const committed = stored[at];
+    return committed ? withCommittedFacts(message, committed) : message;
+  });
+  return isSameList(all, incoming) ? incoming : all;
+}
+
+/** The stored messages in their order, each as it comes in, and then what is new. */
+function withStoredMessages(
+  incoming: readonly ChatMessage[],
+  stored: readonly ChatMessage[],
+): readonly ChatMessage[] {
+  if (stored.every(({ id }, at) => id === incoming[at]?.id)) return incoming;
+  const incomingById = new Map(incoming.map((message) => [message.id, message]));
+  const storedIds = new Set(stored.map(({ id }) => id));
+  return [
+    ...stored.map((message) => incomingById.get(message.id) ?? message),
+    ...incoming.filter(({ id }) => !storedIds.has(id)),
+  ];
+}
+
+function withCommittedFacts(message: ChatMessage, stored: ChatMessage): ChatMessage {
+  if (message === stored) return message;
+  const { appendedAt, generationTarget } = stored;
+  const committed = {
+    ...lackedProposals(message, stored),
+    ...lackedLibraryProposals(message, stored),
+    ...(appendedAt !== undefined && appendedAt !== message.appendedAt && { appendedAt }),
+    ...(isLacked(message.agentEvents, stored.agentEvents) && { agentEvents: stored.agentEvents }),
+    ...(isLacked(message.processingSteps, stored.processingSteps) && {
+      processingSteps: stored.processingSteps,
+    }),
+    ...(generationTarget &&
+      !isSameTarget(message.generationTarget, generationTarget) && { generationTarget }),
+  };
+  return Object.keys(committed).length === 0 ? message : { ...message, ...committed };
+}
+
+function lackedProposals({ proposalIds }: ChatMessage, stored: ChatMessage) {
+  if (stored.proposalIds.length === 0) return undefined;
+  const all = new Set([...stored.proposalIds, ...proposalIds]);
+  return all.size > new Set(proposalIds).size ? { proposalIds: [...all] } : undefined;
+}
+
+function lackedLibraryProposals({ libraryProposalRefs = [] }: ChatMessage, stored: ChatMessage) {
+  if (stored.libraryProposalRefs === undefined) return undefined;
+  const all = new Map(
+    [...stored.libraryProposalRefs, ...libraryProposalRefs].map((ref) => [ref.id, ref]),
+  );
+  const own = new Set(libraryProposalRefs.map(({ id }) => id));
+  return all.size > own.size ? { libraryProposalRefs: [...all.values()] } : undefined;
+}
+
+function isLacked<T>(own: readonly T[] = [], stored: readonly T[] = []): stored is readonly T[] {
+  return own.length === 0 && stored.length > 0;
+}
+
+function isSameTarget(own: AgentMessageTarget | undefined, stored: AgentMessageTarget): boolean {
+  return (
+    own?.projectId === stored.projectId &&
+    own.workspaceType === stored.workspaceType &&
+    own.documentId === stored.documentId
+  );
+}
+
+function isSameList<T>(a: readonly T[], b: readonly T[]): boolean {
+  return a.length === b.length && a.every((item, at) => item === b[at]);
+}

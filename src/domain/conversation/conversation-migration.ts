@@ -1,0 +1,67 @@
+import * as v from "valibot";
+import { parse, parseStored, type Schema } from "@/domain/core/schema";
+import { nonEmptyTextSchema } from "@/domain/core/workspace-records";
+import { chatMessageSchema, legacyChatMessageSchema } from "./chat-message";
+import { CONVERSATION_SCHEMA_VERSION, type Conversation, conversationSchema } from "./conversation";
+
+export const legacyConversationV3Schema = v.strictObject({
+  schemaVersion: v.literal(3),
+  selectedModelId: v.string(),
+  messages: v.array(chatMessageSchema),
+  updatedAt: nonEmptyTextSchema,
+});
+
+export const legacyConversationV2Schema = v.strictObject({
+  schemaVersion: v.literal(2),
+  selectedModelId: v.string(),
+  messages: v.array(legacyChatMessageSchema),
+  updatedAt: nonEmptyTextSchema,
+});
+
+export const legacyConversationSchema = v.strictObject({
+  schemaVersion: v.literal(1),
+  messages: v.array(legacyChatMessageSchema),
+  updatedAt: nonEmptyTextSchema,
+});
+
+/** Reads a stored conversation of any version as one of today. */
+export function migrateStoredConversation(stored: unknown): Conversation {
+  return parseStored(
+    [
+      conversationSchema,
+      withSession(legacyConversationV3Schema),
+      withSession(legacyConversationV2Schema),
+      withSession(legacyConversationSchema),
+    ],
+    stored,
+  );
+}
+
+interface SessionlessConversation {
+  readonly selectedModelId?: string;
+  readonly messages: readonly { readonly id: string; readonly createdAt: string }[];
+  readonly updatedAt: string;
+}
+
+/** Before sessions, a work had a single conversation: it becomes the open session. */
+function withSession(schema: Schema<SessionlessConversation>): Schema<Conversation> {
+  return v.pipe(
+    schema,
+    v.transform(({ selectedModelId = "", messages, updatedAt }) =>
+      parse(conversationSchema, {
+        schemaVersion: CONVERSATION_SCHEMA_VERSION,
+        activeSessionId: legacySessionId(messages[0]?.id ?? updatedAt),
+        activeSessionCreatedAt: messages[0]?.createdAt ?? updatedAt,
+        selectedModelId,
+        messages,
+        history: [],
+        updatedAt,
+      }),
+    ),
+  );
+}
+
+/** Made from what is in the file, so that it stays the same until the file is written anew. */
+function legacySessionId(source: string): string {
+  return `session_legacy_${source.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 480)}`;
+}

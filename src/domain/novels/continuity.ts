@@ -1,0 +1,238 @@
+import * as v from "valibot";
+import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { trimmedTextSchema } from "@/domain/core/workspace-records";
+import { seenBefore, validateUniqueValues } from "./list-rules";
+import {
+  LongChapterCardIdSchema,
+  LongContinuityFactIdSchema,
+  LongContinuityOpenLoopIdSchema,
+  LongLedgerCommitIdSchema,
+  LongStableIdSchema,
+} from "./long-ids";
+
+const longTextSchema = trimmedTextSchema(1, 200_000);
+const shortTextSchema = trimmedTextSchema(1, 4000);
+
+/** Which commit set an entry, and the words in the text that prove it. */
+const sourceEntries = {
+  sourceCommitId: LongLedgerCommitIdSchema,
+  sourceChapterCardId: LongChapterCardIdSchema,
+  evidence: shortTextSchema,
+};
+
+export const LONG_CONTINUITY_DOMAINS = [
+  "character",
+  "relationship",
+  "world",
+  "plot",
+  "foreshadowing",
+] as const;
+export const LongContinuityDomainSchema = v.picklist(LONG_CONTINUITY_DOMAINS);
+export type LongContinuityDomain = (typeof LONG_CONTINUITY_DOMAINS)[number];
+
+export const LongContinuityFactFieldSchema = v.pipe(
+  trimmedTextSchema(1, 160),
+  v.check((field) => !/[\r\n\0]/.test(field), "Continuity fact fields must use one safe line."),
+);
+
+export const LongContinuityFactSchema = v.strictObject({
+  factId: LongContinuityFactIdSchema,
+  domain: LongContinuityDomainSchema,
+  subjectId: LongStableIdSchema,
+  field: LongContinuityFactFieldSchema,
+  value: longTextSchema,
+  ...sourceEntries,
+});
+export type LongContinuityFact = RecordOf<typeof LongContinuityFactSchema>;
+
+export const LongContinuityFactListSchema = v.pipe(
+  v.array(LongContinuityFactSchema),
+  v.maxLength(200_000),
+  rules((facts, addIssue) => {
+    const ids = new Set<string>();
+    const subjects = new Set<string>();
+    facts.forEach(({ factId, domain, subjectId, field }, i) => {
+      if (seenBefore(ids, factId)) {
+        addIssue([i, "factId"], `Duplicate continuity fact id: ${factId}`);
+      }
+      if (seenBefore(subjects, `${domain}\0${subjectId}\0${field.normalize()}`)) {
+        addIssue([i, "field"], "Continuity facts must be unique by domain, subject id and field.");
+      }
+    });
+  }),
+);
+
+export const LONG_CONTINUITY_AUDIENCE_TYPES = ["reader", "character", "faction"] as const;
+export const LongContinuityAudienceTypeSchema = v.picklist(LONG_CONTINUITY_AUDIENCE_TYPES);
+
+export const LONG_CONTINUITY_KNOWLEDGE_LEVELS = [
+  "unknown",
+  "suspects",
+  "believes",
+  "knows",
+  "misled",
+] as const;
+export const LongContinuityKnowledgeLevelSchema = v.picklist(LONG_CONTINUITY_KNOWLEDGE_LEVELS);
+
+/** Who knows or believes a fact. */
+export const LongContinuityKnowledgeSchema = v.pipe(
+  v.strictObject({
+    factId: LongContinuityFactIdSchema,
+    audienceType: LongContinuityAudienceTypeSchema,
+    audienceId: v.nullable(LongStableIdSchema),
+    level: LongContinuityKnowledgeLevelSchema,
+    ...sourceEntries,
+  }),
+  rules((knowledge, addIssue) => validateKnowledgeAudience(knowledge, addIssue)),
+);
+export type LongContinuityKnowledge = RecordOf<typeof LongContinuityKnowledgeSchema>;
+
+export interface KnowledgeAudience {
+  readonly audienceType: v.InferOutput<typeof LongContinuityAudienceTypeSchema>;
+  readonly audienceId: string | null;
+}
+
+export function validateKnowledgeAudience(
+  { audienceType, audienceId }: KnowledgeAudience,
+  addIssue: ReportIssue,
+): void {
+  if ((audienceType === "reader") !== (audienceId === null)) {
+    addIssue(
+      ["audienceId"],
+      "Reader knowledge must use a null audience id; character and faction knowledge require one.",
+    );
+  }
+  if (audienceType === "character" && !audienceId?.startsWith("character_")) {
+    addIssue(["audienceId"], "Character knowledge requires a stable character id.");
+  }
+}
+
+export const LongContinuityKnowledgeListSchema = v.pipe(
+  v.array(LongContinuityKnowledgeSchema),
+  v.maxLength(400_000),
+  rules((knowledge, addIssue) => {
+    const audiences = new Set<string>();
+    knowledge.forEach(({ factId, audienceType, audienceId }, i) => {
+      if (seenBefore(audiences, `${factId}\0${audienceType}\0${audienceId ?? ""}`)) {
+        addIssue([i], "Continuity knowledge must be unique by fact and audience.");
+      }
+    });
+  }),
+);
+
+export const LONG_CONTINUITY_OPEN_LOOP_KINDS = [
+  ...LONG_CONTINUITY_DOMAINS,
+  "knowledge",
+  "continuity",
+] as const;
+export const LongContinuityOpenLoopKindSchema = v.picklist(LONG_CONTINUITY_OPEN_LOOP_KINDS);
+
+export const LONG_CONTINUITY_OPEN_LOOP_STATUSES = [
+  "open",
+  "progressing",
+  "resolved",
+  "abandoned",
+] as const;
+export const LongContinuityOpenLoopStatusSchema = v.picklist(LONG_CONTINUITY_OPEN_LOOP_STATUSES);
+
+/** What the story still owes its reader. */
+export const LongContinuityOpenLoopSchema = v.strictObject({
+  loopId: LongContinuityOpenLoopIdSchema,
+  kind: LongContinuityOpenLoopKindSchema,
+  status: LongContinuityOpenLoopStatusSchema,
+  detail: longTextSchema,
+  subjectId: v.nullable(LongStableIdSchema),
+  factId: v.nullable(LongContinuityFactIdSchema),
+  ...sourceEntries,
+});
+export type LongContinuityOpenLoop = RecordOf<typeof LongContinuityOpenLoopSchema>;
+
+export const LongContinuityOpenLoopListSchema = v.pipe(
+  v.array(LongContinuityOpenLoopSchema),
+  v.maxLength(200_000),
+  rules((loops, addIssue) => {
+    const ids = loops.map(({ loopId }) => loopId);
+    validateUniqueValues(ids, (i) => [i, "loopId"], "continuity open-loop id", addIssue);
+  }),
+);
+
+const handoffListSchema = v.pipe(
+  v.array(shortTextSchema),
+  v.maxLength(1024),
+  rules((items, addIssue) => {
+    const seen = new Set<string>();
+    items.forEach((item, i) => {
+      if (seenBefore(seen, item.normalize())) {
+        addIssue([i], "Continuity handoff lists cannot contain duplicates.");
+      }
+    });
+  }),
+);
+
+/** What the next chapter must take over. */
+export const LongContinuityHandoffSchema = v.strictObject({
+  summary: longTextSchema,
+  mustCarry: handoffListSchema,
+  nextChapterConstraints: handoffListSchema,
+  openLoops: v.pipe(
+    v.array(LongContinuityOpenLoopIdSchema),
+    v.maxLength(100_000),
+    rules((ids, addIssue) => {
+      validateUniqueValues(ids, (i) => [i], "continuity open-loop reference", addIssue);
+    }),
+  ),
+});
+export type LongContinuityHandoff = RecordOf<typeof LongContinuityHandoffSchema>;
+
+export const LongContinuityLatestHandoffSchema = v.strictObject({
+  ...LongContinuityHandoffSchema.entries,
+  chapterCardId: LongChapterCardIdSchema,
+  commitId: LongLedgerCommitIdSchema,
+});
+
+/** What the ledger knows after the commit that `throughCommitId` names, its watermark. */
+export const LongContinuityProjectionSchema = v.pipe(
+  v.strictObject({
+    throughCommitId: v.nullable(LongLedgerCommitIdSchema),
+    facts: LongContinuityFactListSchema,
+    knowledge: LongContinuityKnowledgeListSchema,
+    openLoops: LongContinuityOpenLoopListSchema,
+    latestHandoff: v.nullable(LongContinuityLatestHandoffSchema),
+  }),
+  rules(({ throughCommitId, facts, knowledge, openLoops, latestHandoff }, addIssue) => {
+    const factIds = new Set(facts.map(({ factId }) => factId));
+    knowledge.forEach(({ factId }, i) => {
+      if (!factIds.has(factId)) {
+        addIssue(
+          ["knowledge", i, "factId"],
+          "Continuity knowledge must reference a projected fact.",
+        );
+      }
+    });
+    if (latestHandoff === null) return;
+    const loopIds = new Set(openLoops.map(({ loopId }) => loopId));
+    latestHandoff.openLoops.forEach((loopId, i) => {
+      if (!loopIds.has(loopId)) {
+        addIssue(
+          ["latestHandoff", "openLoops", i],
+          "The latest continuity handoff must reference a projected open loop.",
+        );
+      }
+    });
+    if (latestHandoff.commitId !== throughCommitId) {
+      addIssue(
+        ["latestHandoff", "commitId"],
+        "The latest handoff commit must match the projection watermark.",
+      );
+    }
+  }),
+);
+export type LongContinuityProjection = RecordOf<typeof LongContinuityProjectionSchema>;
+
+export const EMPTY_LONG_CONTINUITY_PROJECTION = {
+  throughCommitId: null,
+  facts: [],
+  knowledge: [],
+  openLoops: [],
+  latestHandoff: null,
+} satisfies LongContinuityProjection;

@@ -1,0 +1,103 @@
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import type { LongChapterFiles } from "./chapters";
+import { changeEach, withValues } from "./kept-parts";
+import type { LongWorkspaceFileReference } from "./long-files";
+import type { LongWorkspaceIndex } from "./long-index";
+import { novelDocument } from "./novel-documents";
+import { nextLongRevision } from "./structure-plan";
+import type { LongWorldbuildingCategory } from "./worldbuilding";
+
+/** How long a document's time may lag behind its text, so that typing leaves the index alone. */
+export const LONG_DOCUMENT_METADATA_REFRESH_MS = 60_000;
+
+/** Whether the index must be rewritten along with a document that is saved. */
+export function longDocumentMetadataIsStale(
+  index: LongWorkspaceIndex,
+  { id, updatedAt }: LongWorkspaceFileReference,
+  content: string,
+  now: string,
+): boolean {
+  const chapter = novelDocument(index, id)?.chapter;
+  if (chapter?.body.id === id && chapter.bodyStatus !== bodyStatus(content)) return true;
+  // A time that can't be read is no reason to believe it.
+  return !(Date.parse(now) - Date.parse(updatedAt) < LONG_DOCUMENT_METADATA_REFRESH_MS);
+}
+
+/** The index after a document was saved: its time, and whether its chapter has a text. */
+export function updateLongDocumentMetadata(
+  index: LongWorkspaceIndex,
+  { documentId, documentPath }: WorkspaceDocumentSelection,
+  content: string,
+  now: string,
+): LongWorkspaceIndex {
+  const document = novelDocument(index, documentId);
+  if (document?.file.path !== documentPath) throw new Error("长篇文档不存在。");
+  const updatedAt = nextLongRevision(index.updatedAt, now);
+  const { file, chapter } = document;
+  const revise: Revise = (one) => (one === file ? { ...one, updatedAt } : one);
+
+  if (chapter) {
+    const revised = reviseChapter(chapter, revise);
+    const written = file === chapter.body ? { bodyStatus: bodyStatus(content) } : {};
+    const chapters = index.chapters.map((one) =>
+      one === chapter ? { ...revised, ...written } : one,
+    );
+    return { ...index, updatedAt, chapters };
+  }
+  const { characterOverview, plot } = index;
+  return {
+    ...index,
+    updatedAt,
+    bookLine: revise(index.bookLine),
+    ...(characterOverview && { characterOverview: revise(characterOverview) }),
+    worldbuilding: changeEach(index.worldbuilding, (category) => reviseCategory(category, revise)),
+    characterFiles: changeEach(index.characterFiles, (files) =>
+      withValues(files, {
+        coreProfile: revise(files.coreProfile),
+        relationships: revise(files.relationships),
+      }),
+    ),
+    plot: withValues(plot, {
+      storyPlots: changeEach(plot.storyPlots, (storyPlot) =>
+        withValues(storyPlot, { file: revise(storyPlot.file) }),
+      ),
+    }),
+  };
+}
+
+type Revise = (file: LongWorkspaceFileReference) => LongWorkspaceFileReference;
+
+function bodyStatus(content: string): LongChapterFiles["bodyStatus"] {
+  return content.trim() === "" ? "empty" : "written";
+}
+
+function reviseChapter(chapter: LongChapterFiles, revise: Revise): LongChapterFiles {
+  const { worldReveals } = chapter;
+  return {
+    ...chapter,
+    body: revise(chapter.body),
+    card: revise(chapter.card),
+    characterState: revise(chapter.characterState),
+    handoff: revise(chapter.handoff),
+    foreshadowingChanges: revise(chapter.foreshadowingChanges),
+    worldReveals: worldReveals && revise(worldReveals),
+    characterContinuity: changeEach(chapter.characterContinuity, (files) =>
+      withValues(files, {
+        currentState: revise(files.currentState),
+        history: revise(files.history),
+      }),
+    ),
+  };
+}
+
+function reviseCategory(
+  category: LongWorldbuildingCategory,
+  revise: Revise,
+): LongWorldbuildingCategory {
+  if (category.format === "text") return withValues(category, { file: revise(category.file) });
+  const { overview } = category;
+  return withValues(category, {
+    ...(overview && { overview: revise(overview) }),
+    items: changeEach(category.items, (item) => withValues(item, { file: revise(item.file) })),
+  });
+}

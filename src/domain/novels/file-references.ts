@@ -1,0 +1,173 @@
+import type { IssuePath, ReportIssue } from "@/domain/core/schema";
+import { allDiffer, validateUniqueValues } from "./list-rules";
+import type { LongWorkspaceFileReference } from "./long-files";
+import type { LongWorkspaceIndex } from "./long-index";
+import { CHAPTER_CONTINUITY_FOLDER } from "./long-layout";
+
+/** Is shown a file of the novel, and where the index names it. */
+type Visit = (file: LongWorkspaceFileReference, ...place: (string | number)[]) => void;
+type Walk = (index: LongWorkspaceIndex, visit: Visit) => void;
+
+/** Every file that the work owns. Write receipts are carried along without belonging to it. */
+export function collectLongWorkspaceFileReferences(
+  index: LongWorkspaceIndex,
+): LongWorkspaceFileReference[] {
+  return filesOn(OWNED_FILES, index);
+}
+
+/** No two references share an id, nor a path that some device could take for the same. */
+export function validateFileReferences(index: LongWorkspaceIndex, addIssue: ReportIssue): void {
+  const files = filesOn(ALL_FILES, index);
+  const places: IssuePath[] = [];
+  for (const walk of ALL_FILES) walk(index, (_, ...place) => places.push(place));
+  const pathOf = (field: string) => (position: number) => [...(places[position] ?? []), field];
+  validateUniqueValues(
+    files.map(({ id }) => id),
+    pathOf("id"),
+    "long-form file id",
+    addIssue,
+  );
+  validateUniqueValues(
+    files.map(({ path }) => portablePath(path)),
+    pathOf("path"),
+    "portable long-form file path",
+    addIssue,
+  );
+}
+
+/**
+ * The same in a fraction of the time, for a novel in which all is sound so far.
+ *
+ * A file's id is then its owner's id and a role, and a chapter's continuity files lie in a folder
+ * named after the chapter: where the owners differ, tens of thousands of such files do.
+ */
+export function filesPlainlyDiffer(index: LongWorkspaceIndex): boolean {
+  const { worldbuilding, characterFiles, chapters, plot, ledger } = index;
+  const owners = [
+    ...worldbuilding.map(({ id }) => id),
+    ...worldbuilding.flatMap((c) => (c.format === "list" ? c.items.map(({ id }) => id) : [])),
+    ...characterFiles.map(({ characterId }) => characterId),
+    ...chapters.map(({ chapterCardId }) => chapterCardId),
+    ...plot.storyPlots.map(({ id }) => id),
+    ...ledger.commits.map(({ id }) => id),
+  ].map(portablePath);
+  const paths = filesOn(FREELY_PLACED_FILES, index).map(({ path }) => portablePath(path));
+  return (
+    !index.writeReceipts?.length &&
+    allDiffer(owners) &&
+    allDiffer(paths) &&
+    !owners.some((id) => id.includes(":")) && // it could end like a role
+    !paths.some((path) => path.startsWith(CHAPTER_CONTINUITY_FOLDER))
+  );
+}
+
+/** The form in which devices that ignore letter case or Unicode forms tell paths apart. */
+export function portablePath(path: string): string {
+  return PORTABLE.test(path) ? path : path.normalize("NFC").toLocaleLowerCase("en-US");
+}
+
+// ASCII without capitals, as nearly every path here.
+const PORTABLE = /^[ -@[-~]*$/;
+
+function filesOn(walks: readonly Walk[], index: LongWorkspaceIndex): LongWorkspaceFileReference[] {
+  const files: LongWorkspaceFileReference[] = [];
+  for (const walk of walks) walk(index, (file) => files.push(file));
+  return files;
+}
+
+const bookLine: Walk = (index, visit) => visit(index.bookLine, "bookLine");
+
+const writeReceipts: Walk = ({ writeReceipts }, visit) => {
+  writeReceipts?.forEach((file, i) => {
+    visit(file, "writeReceipts", i);
+  });
+};
+
+const worldbuildingFiles: Walk = ({ worldbuilding }, visit) => {
+  worldbuilding.forEach((category, c) => {
+    if (category.format === "text") {
+      visit(category.file, "worldbuilding", c, "file");
+      return;
+    }
+    if (category.overview) visit(category.overview, "worldbuilding", c, "overview");
+    category.items.forEach(({ file }, k) => {
+      visit(file, "worldbuilding", c, "items", k, "file");
+    });
+  });
+};
+
+const characterOverview: Walk = ({ characterOverview }, visit) => {
+  if (characterOverview) visit(characterOverview, "characterOverview");
+};
+
+const characterFiles: Walk = ({ characterFiles }, visit) => {
+  characterFiles.forEach(({ coreProfile, relationships }, e) => {
+    visit(coreProfile, "characterFiles", e, "coreProfile");
+    visit(relationships, "characterFiles", e, "relationships");
+  });
+};
+
+const CHAPTER_DOCUMENTS = ["body", "card", "characterState", "handoff"] as const;
+
+const chapterDocuments: Walk = ({ chapters }, visit) => {
+  chapters.forEach((chapter, e) => {
+    for (const role of CHAPTER_DOCUMENTS) visit(chapter[role], "chapters", e, role);
+  });
+};
+
+const chapterFiles: Walk = ({ chapters }, visit) => {
+  chapters.forEach((chapter, e) => {
+    for (const role of CHAPTER_DOCUMENTS) visit(chapter[role], "chapters", e, role);
+    visit(chapter.foreshadowingChanges, "chapters", e, "foreshadowingChanges");
+    if (chapter.worldReveals) visit(chapter.worldReveals, "chapters", e, "worldReveals");
+    chapter.characterContinuity.forEach(({ currentState, history }, j) => {
+      visit(currentState, "chapters", e, `characterContinuity.${j}.currentState`);
+      visit(history, "chapters", e, `characterContinuity.${j}.history`);
+    });
+  });
+};
+
+const storyPlotFiles: Walk = ({ plot }, visit) => {
+  plot.storyPlots.forEach(({ file }, p) => {
+    visit(file, "plot", "storyPlots", p, "file");
+  });
+};
+
+const ledgerFiles: Walk = ({ ledger }, visit) => {
+  ledger.commits.forEach(({ recordFile }, i) => {
+    visit(recordFile, "ledger", "commits", i, "recordFile");
+  });
+};
+
+const OWNED_FILES = [
+  bookLine,
+  characterOverview,
+  worldbuildingFiles,
+  characterFiles,
+  storyPlotFiles,
+  chapterFiles,
+  ledgerFiles,
+];
+
+/** In the order in which repetitions are looked for. */
+const ALL_FILES = [
+  bookLine,
+  writeReceipts,
+  worldbuildingFiles,
+  characterOverview,
+  characterFiles,
+  chapterFiles,
+  storyPlotFiles,
+  ledgerFiles,
+];
+
+/** All but the continuity files of chapters, whose place is prescribed. */
+const FREELY_PLACED_FILES = [
+  bookLine,
+  worldbuildingFiles,
+  characterOverview,
+  characterFiles,
+  chapterDocuments,
+  storyPlotFiles,
+  ledgerFiles,
+];

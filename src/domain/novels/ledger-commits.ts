@@ -1,0 +1,149 @@
+import * as v from "valibot";
+import { recordListSchema } from "@/domain/core/record-list";
+import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from "./continuity";
+import { validateUniqueValues } from "./list-rules";
+import {
+  LongJsonFileReferenceSchema,
+  LongTimestampSchema,
+  longLedgerCommitFileId,
+} from "./long-files";
+import {
+  LongChapterCardIdSchema,
+  LongForeshadowingBeatIdSchema,
+  LongLedgerCommitIdSchema,
+  LongNarrativePlacementIdSchema,
+  positionSchema,
+} from "./long-ids";
+
+const MOST_ENTRIES = 100_000;
+const chapterIdsSchema = v.pipe(v.array(LongChapterCardIdSchema), v.maxLength(MOST_ENTRIES));
+
+/** The digest of each chapter's body as it was recorded. */
+export const bodyEvidenceSchema = v.pipe(
+  v.array(
+    v.strictObject({
+      chapterCardId: LongChapterCardIdSchema,
+      sha256: v.pipe(v.string(), v.regex(/^[a-f0-9]{64}$/)),
+    }),
+  ),
+  v.minLength(1),
+  v.maxLength(MOST_ENTRIES),
+);
+
+function uniqueIds<const S extends v.GenericSchema<string, string>>(idSchema: S, label: string) {
+  return v.pipe(
+    v.array(idSchema),
+    v.maxLength(MOST_ENTRIES),
+    rules<v.InferOutput<S>[]>((ids, addIssue) => {
+      validateUniqueValues(ids, (i) => [i], label, addIssue);
+    }),
+  );
+}
+
+/**
+ * What the ledger settled for one chapter or, in today's form, for a batch of consecutive ones.
+ * The last chapter of a batch is its checkpoint.
+ */
+export const LongLedgerCommitIndexEntrySchema = v.pipe(
+  v.strictObject({
+    id: LongLedgerCommitIdSchema,
+    mode: v.exactOptional(
+      v.picklist(["structured", "text_files", "text_files_batch", "import_checkpoint"]),
+      "structured",
+    ),
+    sequence: positionSchema,
+    chapterCardId: LongChapterCardIdSchema,
+    chapterCardIds: v.exactOptional(chapterIdsSchema),
+    checkpointChapterCardId: v.exactOptional(LongChapterCardIdSchema),
+    committedAt: LongTimestampSchema,
+    bodyEvidence: v.exactOptional(bodyEvidenceSchema),
+    changedChapterIds: v.exactOptional(uniqueIds(LongChapterCardIdSchema, "changed chapter")),
+    placementIds: uniqueIds(LongNarrativePlacementIdSchema, "placement decision"),
+    foreshadowingBeatIds: uniqueIds(LongForeshadowingBeatIdSchema, "foreshadowing-beat decision"),
+    recordFile: LongJsonFileReferenceSchema,
+  }),
+  rules((commit, addIssue) => {
+    if (commit.recordFile.id !== longLedgerCommitFileId(commit.id)) {
+      addIssue(["recordFile", "id"], "Ledger record file id must match its stable commit id.");
+    }
+    if (commit.mode !== "text_files_batch") return;
+    const { chapterCardId, chapterCardIds = [], checkpointChapterCardId } = commit;
+    if (chapterCardIds.length === 0) {
+      addIssue(["chapterCardIds"], "A batch ledger index entry requires at least one chapter.");
+    }
+    if (new Set(chapterCardIds).size < chapterCardIds.length) {
+      addIssue(["chapterCardIds"], "A batch ledger index entry cannot contain a chapter twice.");
+    }
+    if (
+      checkpointChapterCardId === undefined ||
+      checkpointChapterCardId !== chapterCardIds.at(-1) ||
+      checkpointChapterCardId !== chapterCardId
+    ) {
+      addIssue(
+        ["checkpointChapterCardId"],
+        "The batch checkpoint and compatibility chapter must be the final batch chapter.",
+      );
+    }
+  }),
+);
+export type LongLedgerCommit = RecordOf<typeof LongLedgerCommitIndexEntrySchema>;
+
+export const LongLedgerCommitIndexSchema = v.strictObject({
+  committedThroughChapterId: v.nullable(LongChapterCardIdSchema),
+  commits: recordListSchema(LongLedgerCommitIndexEntrySchema, MOST_ENTRIES),
+  projection: v.exactOptional(LongContinuityProjectionSchema, EMPTY_LONG_CONTINUITY_PROJECTION),
+});
+export type LongLedger = RecordOf<typeof LongLedgerCommitIndexSchema>;
+
+type CommitChapters = Pick<
+  LongLedgerCommit,
+  "mode" | "chapterCardId" | "chapterCardIds" | "checkpointChapterCardId"
+>;
+
+export function longLedgerCommitChapterIds(commit: CommitChapters): string[] {
+  return [...(batchChapterIds(commit) ?? [commit.chapterCardId])];
+}
+
+export function longLedgerCommitCheckpointChapterId(commit: CommitChapters): string {
+  const ofBatch = commit.mode === "text_files_batch" ? commit.checkpointChapterCardId : undefined;
+  return ofBatch ?? commit.chapterCardId;
+}
+
+export function longLedgerCommitContainsChapter(
+  commit: CommitChapters,
+  chapterId: string,
+): boolean {
+  return longLedgerCommitChapterIds(commit).includes(chapterId);
+}
+
+/** Tells for every recorded chapter which commit covers it; the first one, should two claim it. */
+export function indexLedgerCommitMemberships(
+  commits: readonly LongLedgerCommit[],
+  chapterCardIds: Iterable<string>,
+  addIssue: ReportIssue,
+): Map<string, LongLedgerCommit> {
+  const memberships = new Map<string, LongLedgerCommit>();
+  const cards = new Set(chapterCardIds);
+  commits.forEach((commit, i) => {
+    const isBatch = batchChapterIds(commit) !== undefined;
+    longLedgerCommitChapterIds(commit).forEach((chapterId, j) => {
+      const field = isBatch ? ["chapterCardIds", j] : ["chapterCardId"];
+      const path = ["ledger", "commits", i, ...field];
+      if (!cards.has(chapterId)) {
+        addIssue(path, "Ledger commit must reference an existing chapter card.");
+      }
+      if (memberships.has(chapterId)) {
+        addIssue(path, `Duplicate committed chapter: ${chapterId}`);
+      } else {
+        memberships.set(chapterId, commit);
+      }
+    });
+  });
+  return memberships;
+}
+
+// Other commits may carry a list too; theirs says nothing.
+function batchChapterIds({ mode, chapterCardIds }: CommitChapters): readonly string[] | undefined {
+  return mode === "text_files_batch" ? chapterCardIds : undefined;
+}

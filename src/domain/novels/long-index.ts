@@ -1,0 +1,69 @@
+import * as v from "valibot";
+import { recordListSchema } from "@/domain/core/record-list";
+import type { RecordOf } from "@/domain/core/schema";
+import { LongChapterFileIndexEntrySchema, LongLedgerCommitIndexSchema } from "./chapters";
+import {
+  DEFAULT_LONG_CHARACTER_TYPES,
+  LongCharacterFileIndexEntrySchema,
+  LongCharacterSchema,
+  LongCharacterTypeSchema,
+} from "./characters";
+import { LongForeshadowingSchema } from "./foreshadowing";
+import {
+  LongMarkdownFileReferenceSchema,
+  LongTimestampSchema,
+  LongWorkspaceSchemaVersionSchema,
+} from "./long-files";
+import { LongBookIdSchema } from "./long-ids";
+import {
+  LongArcSchema,
+  LongChapterCardSchema,
+  LongEventConnectionSchema,
+  LongNarrativePlacementSchema,
+  LongStoryEventSchema,
+  LongStoryPlotSchema,
+  LongVolumeSchema,
+} from "./plot";
+import {
+  DEFAULT_LONG_WORKSPACE_FEATURE_SETTINGS,
+  LongWorkspaceFeatureSettingsSchema,
+  LongWorldbuildingCategorySchema,
+} from "./worldbuilding";
+
+export const LongPlotIndexSchema = v.strictObject({
+  volumes: recordListSchema(LongVolumeSchema, 10_000),
+  arcs: recordListSchema(LongArcSchema, 100_000),
+  chapterCards: recordListSchema(LongChapterCardSchema, 100_000),
+  storyEvents: recordListSchema(LongStoryEventSchema, 200_000),
+  storyPlots: v.exactOptional(recordListSchema(LongStoryPlotSchema, 200_000), []),
+  eventConnections: recordListSchema(LongEventConnectionSchema, 400_000),
+  narrativePlacements: recordListSchema(LongNarrativePlacementSchema, 400_000),
+  foreshadowing: recordListSchema(LongForeshadowingSchema, 100_000),
+});
+export type LongPlot = RecordOf<typeof LongPlotIndexSchema>;
+
+/** The records of a novel, each for itself. Whether they fit together is checked on top of it. */
+export const LongWorkspaceIndexSnapshotObjectSchema = v.strictObject({
+  schemaVersion: LongWorkspaceSchemaVersionSchema,
+  bookId: LongBookIdSchema,
+  updatedAt: LongTimestampSchema,
+  bookLine: LongMarkdownFileReferenceSchema,
+  writeReceipts: v.exactOptional(recordListSchema(LongMarkdownFileReferenceSchema, 100_000)),
+  featureSettings: v.exactOptional(
+    LongWorkspaceFeatureSettingsSchema,
+    DEFAULT_LONG_WORKSPACE_FEATURE_SETTINGS,
+  ),
+  worldbuilding: recordListSchema(LongWorldbuildingCategorySchema, 10_000),
+  characterOverview: v.exactOptional(LongMarkdownFileReferenceSchema),
+  characterTypes: v.exactOptional(recordListSchema(LongCharacterTypeSchema, 10_000), () => [
+    ...DEFAULT_LONG_CHARACTER_TYPES,
+  ]),
+  characters: recordListSchema(LongCharacterSchema, 100_000),
+  characterFiles: recordListSchema(LongCharacterFileIndexEntrySchema, 100_000),
+  plot: LongPlotIndexSchema,
+  chapters: recordListSchema(LongChapterFileIndexEntrySchema, 100_000),
+  ledger: LongLedgerCommitIndexSchema,
+});
+
+/** The whole structure of a novel, as "long/index.json" keeps it. */
+export type LongWorkspaceIndex = RecordOf<typeof LongWorkspaceIndexSnapshotObjectSchema>;

@@ -1,0 +1,132 @@
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
+import type { LongChapterCharacterContinuity, LongChapterFiles } from "./chapters";
+import type { LongCharacterFiles } from "./characters";
+import {
+  type LongWorkspaceFileReference,
+  longChapterBodyFileId,
+  longChapterCardFileId,
+  longChapterCharacterCurrentStateFileId,
+  longChapterCharacterHistoryFileId,
+  longChapterCharacterStateFileId,
+  longChapterForeshadowingChangesFileId,
+  longChapterHandoffFileId,
+  longCharacterCoreProfileFileId,
+  longCharacterRelationshipsFileId,
+} from "./long-files";
+
+/** Names an id's folder: safe on every file system, and short however long the id. */
+export function longStorageKey(id: string): string {
+  return sha256Hex(utf8Encode(id)).slice(0, 32);
+}
+
+export function longBodyDirectory(area: string, id: string): string {
+  return `long/${area}/${longStorageKey(id)}`;
+}
+
+export function longReference(
+  id: string,
+  path: string,
+  updatedAt: string,
+): LongWorkspaceFileReference {
+  return { id, path, updatedAt };
+}
+
+export function longWorldbuildingContentPath(categoryId: string): string {
+  return `long/worldbuilding/${categoryId}/content.md`;
+}
+
+export function longWorldbuildingOverviewContentPath(categoryId: string): string {
+  return `long/worldbuilding/${categoryId}/overview.md`;
+}
+
+export function longWorldbuildingItemContentPath(categoryId: string, itemId: string): string {
+  return `long/worldbuilding/${categoryId}/items/${itemId}.md`;
+}
+
+export function longCharacterFilePath(directory: string, name: string): string {
+  return `long/characters/${directory}/${name}`;
+}
+
+export function longChapterFilePath(directory: string, name: string): string {
+  return `long/chapters/${directory}/${name}`;
+}
+
+export const CHAPTER_CONTINUITY_FOLDER = "long/continuity/chapters/";
+
+export function longChapterContinuityFilePath(chapterId: string, name: string): string {
+  return `${CHAPTER_CONTINUITY_FOLDER}${chapterId}/${name}`;
+}
+
+export function longChapterCharacterContinuityFilePath(
+  chapterId: string,
+  characterId: string,
+  name: string,
+): string {
+  return `${CHAPTER_CONTINUITY_FOLDER}${chapterId}/characters/${characterId}/${name}`;
+}
+
+export function longStoryPlotFilePath(storyPlotId: string, name = "body.md"): string {
+  return `long/story-plots/${storyPlotId}/${name}`;
+}
+
+/** What a new chapter starts with: nothing written, nothing recorded. */
+export function canonicalChapterFiles(chapterCardId: string, time: string): LongChapterFiles {
+  const directory = longStorageKey(chapterCardId);
+  const file = (id: string, name: string) =>
+    longReference(id, longChapterFilePath(directory, name), time);
+  return {
+    chapterCardId,
+    body: file(longChapterBodyFileId(chapterCardId), "body.md"),
+    card: file(longChapterCardFileId(chapterCardId), "card.md"),
+    characterState: file(longChapterCharacterStateFileId(chapterCardId), "character-state.md"),
+    handoff: file(longChapterHandoffFileId(chapterCardId), "handoff.md"),
+    foreshadowingChanges: canonicalForeshadowingChanges(chapterCardId, time),
+    worldReveals: null,
+    characterContinuity: [],
+    bodyStatus: "empty",
+    commitId: null,
+  };
+}
+
+export function canonicalForeshadowingChanges(
+  chapterCardId: string,
+  time: string,
+): LongWorkspaceFileReference {
+  return longReference(
+    longChapterForeshadowingChangesFileId(chapterCardId),
+    longChapterContinuityFilePath(chapterCardId, "foreshadowing-changes.md"),
+    time,
+  );
+}
+
+export function canonicalCharacterFiles(characterId: string, time: string): LongCharacterFiles {
+  const directory = longStorageKey(characterId);
+  const file = (id: string, name: string) =>
+    longReference(id, longCharacterFilePath(directory, name), time);
+  return {
+    characterId,
+    coreProfile: file(longCharacterCoreProfileFileId(characterId), "core-profile.md"),
+    relationships: file(longCharacterRelationshipsFileId(characterId), "relationships.md"),
+  };
+}
+
+export function canonicalCharacterContinuity(
+  chapterCardId: string,
+  characterId: string,
+  time: string,
+): LongChapterCharacterContinuity {
+  const file = (id: string, name: string) =>
+    longReference(
+      id,
+      longChapterCharacterContinuityFilePath(chapterCardId, characterId, name),
+      time,
+    );
+  return {
+    characterId,
+    currentState: file(
+      longChapterCharacterCurrentStateFileId(chapterCardId, characterId),
+      "current-state.md",
+    ),
+    history: file(longChapterCharacterHistoryFileId(chapterCardId, characterId), "history.md"),
+  };
+}

@@ -1,0 +1,263 @@
+import {
+  documentNodeId,
+  groupNodeId,
+  projectNodeId,
+  type WorkspaceTreeNode,
+} from "@/domain/workspace/tree-node";
+import type { LongChapterFiles } from "./chapters";
+import type { LongWorkspaceFileReference } from "./long-files";
+import type { LongWorkspaceIndex } from "./long-index";
+import type { LongProjectManifest } from "./long-manifest";
+import { isLongChapterContinuityReadOnly } from "./novel-documents";
+import { oncePer } from "./once-per";
+import type { LongArc, LongChapterCard } from "./plot";
+import { longStructureView } from "./structure-views";
+
+// What the tree marks as read-only and what a save refuses is one rule.
+export {
+  assertLongWorkspaceDocumentWritable,
+  HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE,
+  isLongChapterContinuityReadOnly,
+  isLongWorkspaceDocumentReadOnly,
+} from "./novel-documents";
+
+/** A novel as the drawer shows it. */
+export function projectLongWorkspaceTree(
+  { id, title }: LongProjectManifest,
+  index: LongWorkspaceIndex,
+): WorkspaceTreeNode {
+  return {
+    id: projectNodeId(id),
+    nodeType: "project",
+    label: title,
+    projectId: id,
+    workspaceType: "long",
+    badge: "长篇",
+    children: sectionsOf(index),
+  };
+}
+
+/** Thousands of nodes, built anew only when the index has changed. */
+const sectionsOf = oncePer((index: LongWorkspaceIndex): readonly WorkspaceTreeNode[] => {
+  const sections = new TreeSections(index);
+  return [
+    sections.worldbuilding(),
+    sections.characters(),
+    sections.plot(),
+    sections.draft(),
+    sections.continuity(),
+  ];
+});
+
+/** Most nodes of a novel are these: a chapter that stays the same keeps its own. */
+const continuityNodes = new WeakMap<
+  LongChapterFiles,
+  { readonly readOnly: boolean; readonly nodes: readonly WorkspaceTreeNode[] }
+>();
+
+const NO_CHILDREN: readonly WorkspaceTreeNode[] = [];
+
+class TreeSections {
+  private readonly index: LongWorkspaceIndex;
+  private readonly filesOfChapter: ReadonlyMap<string, LongChapterFiles>;
+  private readonly chaptersOf: ListsBy<LongChapterCard>;
+
+  constructor(index: LongWorkspaceIndex) {
+    const { chapterCards } = index.plot;
+    this.index = index;
+    this.filesOfChapter = new Map(index.chapters.map((files) => [files.chapterCardId, files]));
+    this.chaptersOf = listsBy(
+      chapterCards.toSorted((a, b) => a.narrativeOrder - b.narrativeOrder),
+      ({ volumeId }) => volumeId,
+    );
+  }
+
+  worldbuilding(): WorkspaceTreeNode {
+    const { worldbuilding } = this.index;
+    const categories = inOrder(worldbuilding).map((category) => {
+      const { id, title } = category;
+      if (category.format === "text") return this.document(category.file, title);
+      return this.group(`world:${id}`, title, [
+        ...(category.overview ? [this.document(category.overview, "概览")] : []),
+        ...inOrder(category.items).map((item) => this.document(item.file, item.title)),
+      ]);
+    });
+    return this.group("worldbuilding", "世界观", categories, badge(worldbuilding.length));
+  }
+
+  characters(): WorkspaceTreeNode {
+    const { characterOverview, characterTypes, characters, characterFiles } = this.index;
+    const filesOf = new Map(characterFiles.map((files) => [files.characterId, files]));
+    const charactersOf = listsBy(inOrder(characters), ({ group }) => group);
+    const types = inOrder(characterTypes).map((type) => {
+      const members = charactersOf(type.id).flatMap(({ id, name }) => {
+        const files = filesOf.get(id);
+        if (!files) return [];
+        return this.group(`character:${id}`, name, [
+          this.document(files.coreProfile, "核心档案"),
+          this.document(files.relationships, "人物关系"),
+        ]);
+      });
+      return this.group(`character-type:${type.id}`, type.title, members);
+    });
+    const overview = characterOverview ? [this.document(characterOverview, "概览")] : [];
+    return this.group("characters", "人物设计", [...overview, ...types], badge(characters.length));
+  }
+
+  plot(): WorkspaceTreeNode {
+    const { volumes, arcs, foreshadowing, chapterCards } = this.index.plot;
+    const entries = [volumes, arcs, foreshadowing, chapterCards];
+    return this.group(
+      "plot",
+      "剧情设计",
+      [
+        this.document(this.index.bookLine, "全书故事线"),
+        this.group("arcs", "剧情点", this.arcsByVolume()),
+        this.group(
+          "foreshadows",
+          "伏笔线",
+          foreshadowing.map(({ id, title }) => this.view(id, title)),
+        ),
+        this.group("cards", "章卡", this.chaptersByVolume("card")),
+      ],
+      badge(entries.reduce((count, { length }) => count + length, 0)),
+    );
+  }
+
+  draft(): WorkspaceTreeNode {
+    const volumes = this.chaptersByVolume("body");
+    return this.group("draft", "正文", volumes, badge(this.index.plot.chapterCards.length));
+  }
+
+  continuity(): WorkspaceTreeNode {
+    const { chapters, ledger, plot } = this.index;
+    const titles = new Map(plot.chapterCards.map(({ id, title }) => [id, title]));
+    const groups = chapters.map((chapter) => {
+      const id = chapter.chapterCardId;
+      return this.group(`continuity:${id}`, titles.get(id) ?? id, this.continuityOf(chapter));
+    });
+    return this.group("continuity", "连续性账本", groups, badge(ledger.commits.length));
+  }
+
+  private arcsByVolume(): readonly WorkspaceTreeNode[] {
+    const { volumes, arcs, storyPlots } = this.index.plot;
+    const arcsOf = listsBy(inOrder(arcs), ({ volumeId }) => volumeId);
+    const storyPlotsOf = listsBy(inOrder(storyPlots), ({ arcId }) => arcId);
+    const arcNode = ({ id, title }: LongArc) =>
+      this.group(`arc:${id}`, title, [
+        this.view(id, "概要"),
+        ...storyPlotsOf(id).map((storyPlot) =>
+          this.group(`story-plot:${storyPlot.id}`, storyPlot.title, [
+            this.document(storyPlot.file, "故事线正文"),
+          ]),
+        ),
+      ]);
+    return volumes.map(({ id, title }) =>
+      this.group(`plot-volume:${id}`, title, arcsOf(id).map(arcNode)),
+    );
+  }
+
+  /** The author orders the chapters of a volume, but for those that the ledger has recorded. */
+  private chaptersByVolume(role: "card" | "body"): readonly WorkspaceTreeNode[] {
+    const key = role === "card" ? "card-volume" : "draft-volume";
+    const chapterNode = ({ id, title }: LongChapterCard): readonly WorkspaceTreeNode[] => {
+      const files = this.filesOfChapter.get(id);
+      if (!files) return [];
+      const node = this.document(files[role], title);
+      return [files.commitId === null ? node : { ...node, orderLocked: true }];
+    };
+    return this.index.plot.volumes.map(({ id, title }) =>
+      this.group(`${key}:${id}`, title, this.chaptersOf(id).flatMap(chapterNode), {
+        reorderableChildren: true,
+      }),
+    );
+  }
+
+  private continuityOf(chapter: LongChapterFiles): readonly WorkspaceTreeNode[] {
+    const readOnly = isLongChapterContinuityReadOnly(this.index, chapter);
+    const known = continuityNodes.get(chapter);
+    if (known?.readOnly === readOnly) return known.nodes;
+    const file = (reference: LongWorkspaceFileReference, title: string) =>
+      this.document(reference, title, readOnly);
+    const nodes = [
+      file(chapter.characterState, "章末人物状态"),
+      file(chapter.handoff, "下一章接续包"),
+      file(chapter.foreshadowingChanges, "伏笔变化"),
+      ...(chapter.worldReveals ? [file(chapter.worldReveals, "世界观揭露")] : []),
+      ...chapter.characterContinuity.flatMap(({ currentState, history }) => [
+        file(currentState, "人物当前状态"),
+        file(history, "人物历史轨迹"),
+      ]),
+    ];
+    continuityNodes.set(chapter, { readOnly, nodes });
+    return nodes;
+  }
+
+  private view(entityId: string, title: string): WorkspaceTreeNode {
+    return this.document(longStructureView(entityId, this.index.updatedAt), title, true);
+  }
+
+  private group(
+    key: string,
+    label: string,
+    children: readonly WorkspaceTreeNode[],
+    marks: Pick<WorkspaceTreeNode, "badge" | "reorderableChildren"> = {},
+  ): WorkspaceTreeNode {
+    const projectId = this.index.bookId;
+    return {
+      id: groupNodeId(projectId, key),
+      nodeType: "group",
+      label,
+      projectId,
+      workspaceType: "long",
+      children,
+      ...marks,
+    };
+  }
+
+  private document(
+    { id, path }: LongWorkspaceFileReference,
+    title: string,
+    readOnly = false,
+  ): WorkspaceTreeNode {
+    const projectId = this.index.bookId;
+    return {
+      id: documentNodeId(projectId, id),
+      nodeType: "document",
+      label: title,
+      projectId,
+      workspaceType: "long",
+      readOnly,
+      document: {
+        projectId,
+        workspaceType: "long",
+        documentId: id,
+        documentPath: path,
+        title,
+      },
+      children: NO_CHILDREN,
+    };
+  }
+}
+
+function badge(count: number): Pick<WorkspaceTreeNode, "badge"> {
+  return { badge: String(count) };
+}
+
+function inOrder<T extends { readonly order: number }>(entries: readonly T[]): readonly T[] {
+  return entries.toSorted((a, b) => a.order - b.order);
+}
+
+type ListsBy<T> = (owner: string) => readonly T[];
+
+/** Gives the entries of each owner, in the order of the whole list. */
+function listsBy<T>(entries: readonly T[], ownerOf: (entry: T) => string): ListsBy<T> {
+  const lists = new Map<string, T[]>();
+  for (const entry of entries) {
+    const owner = ownerOf(entry);
+    const list = lists.get(owner);
+    if (list) list.push(entry);
+    else lists.set(owner, [entry]);
+  }
+  return (owner) => lists.get(owner) ?? [];
+}

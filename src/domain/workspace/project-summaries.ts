@@ -1,0 +1,145 @@
+import * as v from "valibot";
+import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import { parse, type RecordOf, rules } from "@/domain/core/schema";
+import { remembering } from "@/domain/core/shortcut";
+import {
+  prefixedWorkspaceIdSchema,
+  workspaceIdHasPrefix,
+  workspaceStableIdSchema,
+} from "@/domain/core/workspace-ids";
+import {
+  assertSafeWorkspaceRelativePath,
+  workspaceRelativePathSchema,
+} from "@/domain/core/workspace-paths";
+import {
+  PROJECT_PREFIX,
+  type WorkspaceType,
+  wholeNumberSchema,
+  workspaceTimestampSchema,
+  workspaceTitleSchema,
+  workspaceTypeSchema,
+} from "@/domain/core/workspace-records";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/index-validation";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { LongProjectManifest } from "@/domain/novels/long-manifest";
+import {
+  createLongBookNavigationSummary,
+  longBookNavigationSummarySchema,
+} from "./novel-navigation";
+
+const BOOKS_FOLDER = "catalog-projects/books";
+const PROJECTS_FOLDER: Readonly<Record<WorkspaceType, string>> = {
+  short: BOOKS_FOLDER,
+  script: BOOKS_FOLDER,
+  long: "catalog-projects/long-books",
+};
+
+const countSchema = wholeNumberSchema(0);
+
+const summaryFields = {
+  id: workspaceStableIdSchema,
+  title: workspaceTitleSchema,
+  workspaceType: workspaceTypeSchema,
+  status: v.picklist(["editing", "completed"]),
+  updatedAt: workspaceTimestampSchema,
+  rootPath: workspaceRelativePathSchema,
+  documentCount: countSchema,
+};
+
+/** What the lists of works show without opening the work. */
+export const workspaceProjectSummarySchema = v.pipe(
+  v.strictObject(summaryFields),
+  standsInItsPlace("Unexpected project path."),
+);
+export type WorkspaceProjectSummary = RecordOf<typeof workspaceProjectSummarySchema>;
+
+/** A short story or script in the registry. */
+export const catalogProjectSummarySchema = v.pipe(
+  v.strictObject({
+    ...summaryFields,
+    workspaceType: v.picklist(["short", "script"]),
+    draftSectionCount: countSchema,
+  }),
+  standsInItsPlace("Unexpected catalog project path."),
+);
+export type CatalogProjectSummary = RecordOf<typeof catalogProjectSummarySchema>;
+
+/** A novel in the registry, with what the drawer needs of its index. */
+export const longProjectSummarySchema = remembering(
+  v.pipe(
+    v.strictObject({
+      ...summaryFields,
+      id: prefixedWorkspaceIdSchema("longbook"),
+      workspaceType: v.literal("long"),
+      navigation: longBookNavigationSummarySchema,
+    }),
+    rules(({ id, navigation }, report) => {
+      if (navigation.bookId !== id) report(["navigation", "bookId"], "Book id mismatch.");
+    }),
+    standsInItsPlace("Unexpected long project path."),
+  ),
+);
+export type LongProjectSummary = RecordOf<typeof longProjectSummarySchema>;
+
+export function createCatalogProjectSummary(
+  manifest: BookProjectManifest,
+  rootPath: string,
+): CatalogProjectSummary {
+  const draftSectionCount = manifest.draft.sections.length;
+  return parse(catalogProjectSummarySchema, {
+    id: manifest.id,
+    title: manifest.title,
+    workspaceType: manifest.bookType,
+    status: manifest.status,
+    updatedAt: manifest.updatedAt,
+    rootPath: assertSafeWorkspaceRelativePath(rootPath),
+    documentCount: manifest.documents.length + 2 * draftSectionCount, // body and character state
+    draftSectionCount,
+  });
+}
+
+export function createLongProjectSummary(
+  manifest: LongProjectManifest,
+  index: LongWorkspaceIndex,
+  rootPath: string,
+): LongProjectSummary {
+  return parse(longProjectSummarySchema, {
+    id: manifest.id,
+    title: manifest.title,
+    workspaceType: "long",
+    status: manifest.status,
+    updatedAt: manifest.updatedAt,
+    rootPath: assertSafeWorkspaceRelativePath(rootPath),
+    documentCount: countLongWorkspaceDocuments(index),
+    navigation: createLongBookNavigationSummary(index),
+  });
+}
+
+export function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
+  return collectLongWorkspaceFileReferences(index).filter(({ path }) => path.endsWith(".md"))
+    .length;
+}
+
+export function toWorkspaceProjectSummary(
+  summary: CatalogProjectSummary | LongProjectSummary,
+): WorkspaceProjectSummary {
+  const { id, title, workspaceType, status, updatedAt, rootPath, documentCount } = summary;
+  return { id, title, workspaceType, status, updatedAt, rootPath, documentCount };
+}
+
+/** A work's id tells its type, and its folder is named after the id. */
+function standsInItsPlace<
+  T extends {
+    readonly id: string;
+    readonly workspaceType: WorkspaceType;
+    readonly rootPath: string;
+  },
+>(unexpectedPath: string) {
+  return rules<T>(({ id, workspaceType, rootPath }, report) => {
+    if (!workspaceIdHasPrefix(id, PROJECT_PREFIX[workspaceType])) {
+      report(["id"], "Project id/type mismatch.");
+    }
+    if (rootPath !== `${PROJECTS_FOLDER[workspaceType]}/${id}`)
+      report(["rootPath"], unexpectedPath);
+  });
+}

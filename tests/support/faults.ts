@@ -1,0 +1,135 @@
+/**
+ * Breaks the device at every single change that a deed makes on its disk, and looks at what is left:
+ *
+ *   testEveryFault("a chapter is saved whole", { before, deed, after });
+ *
+ * `before` prepares the disk, `deed` runs once for each way to break, `after` sees the app's next start
+ * and whether the deed had been confirmed. `faultyFiles` alone lists all calls: for "what was read?".
+ */
+import { describe, expect, test } from "vitest";
+import { MemoryDisk } from "@/platform/memory/memory-files";
+import { memoryPlatform } from "@/platform/memory/memory-platform";
+import type { DeviceFiles, Platform } from "@/platform/platform";
+
+export interface Scenario {
+  before?(device: Platform): Promise<unknown>;
+  deed(device: Platform): Promise<unknown>;
+  after(device: Platform, confirmed: boolean): Promise<unknown>;
+}
+
+/** Half a step is half a text written, or a folder of which one child is deleted. */
+const WAYS_TO_BREAK = ["fails half-way", "dies half-way", "dies afterwards"] as const;
+
+export interface Fault {
+  readonly way: (typeof WAYS_TO_BREAK)[number];
+  /** Counted from 1, over everything that changes the disk. */
+  readonly step: number;
+}
+
+export function testEveryFault(name: string, scenario: Scenario): void {
+  describe(name, () => {
+    test("when nothing breaks", async () => {
+      expect(await play(scenario)).not.toEqual([]);
+    });
+    test.each(WAYS_TO_BREAK)("when the device %s", async (way) => {
+      const steps = await play(scenario);
+      for (const [at, step] of steps.entries()) {
+        await play(scenario, { way, step: at + 1 }).catch((cause) => {
+          throw new Error(`The device ${way}: ${at + 1}. ${step}\n${cause}`, { cause });
+        });
+      }
+    });
+  });
+}
+
+/** Gives the steps that the deed took. */
+async function play({ before, deed, after }: Scenario, fault?: Fault): Promise<readonly string[]> {
+  const disk = new MemoryDisk();
+  const device = await started(disk);
+  await before?.(device);
+
+  const files = faultyFiles(device.files, fault);
+  const done = deed({ ...device, files }).then(() => true);
+  const confirmed = await Promise.race([
+    fault === undefined ? done : done.catch(() => false),
+    files.death.then(() => false),
+  ]);
+  await after(await started(disk.afterPowerCut()), confirmed);
+  return files.steps;
+}
+
+async function started(disk: MemoryDisk): Promise<Platform> {
+  const device = memoryPlatform({ disk });
+  await device.claimWorkspace();
+  return device;
+}
+
+export interface FaultyFiles extends DeviceFiles {
+  /** Each call so far, as "readText works/a.md" or "move a.tmp b". */
+  readonly calls: readonly string[];
+  /** Those of them that change the disk. */
+  readonly steps: readonly string[];
+  /** Comes true when the app dies. No call is answered from then on, so none of its code goes on. */
+  readonly death: Promise<void>;
+}
+
+export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
+  const calls: string[] = [];
+  const steps: string[] = [];
+  let dead = false;
+  let die = () => {};
+  const death = new Promise<void>((resolve) => {
+    die = resolve;
+  });
+
+  async function look<T>(call: string, answer: () => Promise<T>): Promise<T> {
+    if (dead) return silence();
+    calls.push(call);
+    return answer();
+  }
+
+  async function change(call: string, whole: () => Promise<void>, half = async () => {}) {
+    if (dead) return silence<void>();
+    calls.push(call);
+    const way = fault?.step === steps.push(call) ? fault.way : undefined;
+    await (way?.endsWith("half-way") ? half() : whole());
+    if (way === "fails half-way") throw new Error(`The device failed: ${call}`);
+    if (way === undefined) return;
+    dead = true;
+    die();
+    return silence<void>();
+  }
+
+  return {
+    calls,
+    steps,
+    death,
+    entry: (path) => look(`entry ${path}`, () => files.entry(path)),
+    list: (folder) => look(`list ${folder}`, () => files.list(folder)),
+    readText: (file) => look(`readText ${file}`, () => files.readText(file)),
+    writeText: (file, text) =>
+      change(
+        `writeText ${file}`,
+        () => files.writeText(file, text),
+        () => files.writeText(file, text.slice(0, text.length / 2)),
+      ),
+    createFolder: (folder) => change(`createFolder ${folder}`, () => files.createFolder(folder)),
+    move: (from, to) => change(`move ${from} ${to}`, () => files.move(from, to)),
+    delete: (path) =>
+      change(
+        `delete ${path}`,
+        () => files.delete(path),
+        () => deleteHalf(files, path),
+      ),
+  };
+}
+
+async function deleteHalf(files: DeviceFiles, path: string): Promise<void> {
+  if ((await files.entry(path))?.kind !== "folder") return;
+  const [child] = await files.list(path);
+  if (child) await files.delete(`${path}/${child.name}`);
+}
+
+function silence<T>(): Promise<T> {
+  return new Promise(() => {});
+}
