@@ -1,0 +1,32 @@
+import type { ConversationBlobReference } from "@/domain/conversation/conversation-blobs";
+import {
+  type ConversationFileManifest,
+  conversationFileManifestSchema,
+} from "@/domain/conversation/conversation-files";
+import { safeParse } from "@/domain/core/schema";
+
+export function manifestTextOf(index: ConversationBlobReference): string {
+  const manifest = { schemaVersion: 5, format: "quillmere.conversation", index };
+  return `${JSON.stringify(manifest)}\n`;
+}
+
+/** Undefined for the text of an older conversation file, and for a damaged one. */
+export function manifestIn(text: string): ConversationFileManifest | undefined {
+  const result = safeParse(conversationFileManifestSchema, jsonIn(text));
+  return result.success ? result.output : undefined;
+}
+
+/** Whether a text that holds no sound manifest was one: older conversations have lower versions. */
+export function isDamagedManifest(text: string): boolean {
+  const content = jsonIn(text);
+  if (typeof content !== "object" || content === null) return false;
+  return "schemaVersion" in content && Number(content.schemaVersion) >= 5;
+}
+
+function jsonIn(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

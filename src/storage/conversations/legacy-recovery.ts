@@ -1,0 +1,120 @@
+import type { Conversation } from "@/domain/conversation/conversation";
+import { conversationMigrationArchiveSchema } from "@/domain/conversation/conversation-files";
+import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
+import { QuillmereError } from "@/domain/core/app-error";
+import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import { ConversationBlobStore } from "@/storage/files/conversation-blob-store";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MIGRATION_FILE,
+} from "@/storage/files/conversation-layout";
+import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { readValidatedJson } from "@/storage/files/validated-json";
+import { ConversationFileStore } from "./conversation-file-store";
+import { manifestIn } from "./conversation-manifest";
+import { PlannedFiles } from "./planned-files";
+
+const ROOT_CONVERSATION = "conversation.json";
+
+/** The single conversation of the first editions can't be opened; the works can. */
+export class LegacyConversationUnavailableError extends QuillmereError {
+  override readonly name = "LegacyConversationUnavailableError";
+
+  constructor(message: string) {
+    super("storage", message);
+  }
+}
+
+export interface LegacyStore<Snapshot, Settings> {
+  bootstrap(): Promise<Snapshot>;
+  loadSettings?(): Promise<Settings>;
+}
+
+export type LegacyRecovery<Snapshot, Settings> =
+  | { readonly status: "ready"; readonly snapshot: Snapshot }
+  | {
+      readonly status: "conversation-unavailable";
+      readonly settings: Settings;
+      readonly error: LegacyConversationUnavailableError;
+    };
+
+/** Opens the workspace of the first editions, or at least its settings. */
+export async function recoverLegacyWorkspace<Snapshot, Settings>(
+  store: LegacyStore<Snapshot, Settings>,
+): Promise<LegacyRecovery<Snapshot, Settings>> {
+  try {
+    return { status: "ready", snapshot: await store.bootstrap() };
+  } catch (error) {
+    if (!(error instanceof LegacyConversationUnavailableError) || !store.loadSettings) throw error;
+    return { status: "conversation-unavailable", settings: await store.loadSettings(), error };
+  }
+}
+
+interface Storage {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+}
+
+/**
+ * Makes lost pieces of the root conversation anew from the text that it had before it was stored in
+ * pieces. That works as long as nothing was said since: equal conversations have equal pieces.
+ * True when the conversation can be read again; a failure of any kind is false.
+ */
+export async function restoreMissingRootConversationBlobs(
+  storage: Storage,
+  manifestText: string,
+): Promise<boolean> {
+  return restore(storage, manifestText).catch(() => false);
+}
+
+async function restore(storage: Storage, manifestText: string): Promise<boolean> {
+  const { backend } = storage;
+  if (await backend.exists("append-intent.json")) return false;
+  const index = manifestIn(manifestText)?.index;
+  const plan = await planFromArchive(storage);
+  if (index === undefined || plan.indexHash !== index.hash) return false;
+  if (!(await canRestore(backend, plan.pieces))) return false;
+  if ((await backend.read(ROOT_CONVERSATION)) !== manifestText) return false;
+
+  await new ConversationFileStore(storage).prepare(ROOT_CONVERSATION, plan.conversation);
+  if ((await backend.read(ROOT_CONVERSATION)) !== manifestText) return false;
+  // A store that remembers nothing reads every piece.
+  await new ConversationFileStore(storage).read(ROOT_CONVERSATION, manifestText);
+  return true;
+}
+
+/** What the archived conversation looks like in pieces, found out without touching the disk. */
+async function planFromArchive({ backend, writer }: Storage): Promise<{
+  readonly conversation: Conversation;
+  readonly indexHash: string | undefined;
+  readonly pieces: ReadonlyMap<string, string>;
+}> {
+  const { source } = await readValidatedJson(
+    backend,
+    CONVERSATION_MIGRATION_FILE,
+    conversationMigrationArchiveSchema,
+  );
+  const directory = CONVERSATION_DATA_DIRECTORY;
+  const text = await new ConversationBlobStore({ backend, writer, directory }).read(source);
+  const conversation = migrateStoredConversation(JSON.parse(text));
+
+  const planned = new PlannedFiles();
+  const planner = new AtomicFileWriter({ backend: planned, createOperationId: () => "plan" });
+  const files = new ConversationFileStore({ backend: planned, writer: planner });
+  const { raw } = await files.prepare(ROOT_CONVERSATION, conversation);
+  const pieces = new Map([...planned.texts].filter(([path]) => path.startsWith(`${directory}/`)));
+  return { conversation, indexHash: manifestIn(raw)?.index.hash, pieces };
+}
+
+/** Something must be missing, and nothing may differ: else the damage is another one. */
+async function canRestore(
+  backend: FileTreeBackend,
+  pieces: ReadonlyMap<string, string>,
+): Promise<boolean> {
+  let isMissing = false;
+  for (const [path, text] of pieces) {
+    if (!(await backend.exists(path))) isMissing = true;
+    else if ((await backend.read(path)) !== text) return false;
+  }
+  return isMissing;
+}

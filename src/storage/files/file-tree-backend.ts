@@ -1,0 +1,39 @@
+import { assertSafeWorkspacePath, joinWorkspacePath } from "./file-tree-paths";
+
+/**
+ * The files of the workspace, by paths below its root. Folders may be the root itself, "".
+ *
+ * Whatever puts something at a path makes the folders above it, so nobody has to make them first.
+ */
+export interface FileTreeBackend {
+  ensureDirectory(folder: string): Promise<void>;
+  /** What can be read of a folder's direct children; nothing for a folder that is not there. */
+  list(folder: string): Promise<readonly FileTreeEntry[]>;
+  /** All of them, or a failure: for whoever deletes or rebuilds by what is missing. */
+  listStrict(folder: string): Promise<readonly FileTreeEntry[]>;
+  /** Fails when the device cannot tell: "missing" lets callers write defaults over a text. */
+  exists(path: string): Promise<boolean>;
+  read(file: string): Promise<string>;
+  /** A crash can leave half a text behind: what must not be lost goes through `AtomicFileWriter`. */
+  write(file: string, text: string): Promise<void>;
+  move(from: string, to: string, overwrite?: boolean): Promise<void>;
+  /** Removes a file, or a folder with all that is in it; nothing at the path is no error. */
+  delete(path: string): Promise<void>;
+  /** A token that changes with every change of the file; null when there is none. */
+  fileVersion(file: string): Promise<string | null>;
+}
+
+export interface FileTreeEntry {
+  readonly name: string;
+  readonly path: string;
+  readonly kind: "file" | "directory";
+}
+
+/** For everyone who walks a listing: an entry must lie in the folder that was listed. */
+export function assertFileTreeEntry(entry: FileTreeEntry, folder: string): FileTreeEntry {
+  const path = assertSafeWorkspacePath(entry.path);
+  if (path !== joinWorkspacePath(folder, entry.name)) {
+    throw new Error(`File tree backend returned an out-of-directory entry: ${path}`);
+  }
+  return entry;
+}

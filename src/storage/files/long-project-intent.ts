@@ -1,0 +1,59 @@
+import * as v from "valibot";
+import { rules } from "@/domain/core/schema";
+import { workspacePathIsWithin, workspaceRelativePathSchema } from "@/domain/core/workspace-paths";
+
+/** In a novel's folder: what a change that is decided will do, and the texts that it will bring. */
+export const LONG_PROJECT_INTENT = "transactions/long-project-intent.json";
+export const LONG_PROJECT_STAGING = "transactions/long-project-staged";
+
+export const stagedIntentSchema = v.pipe(
+  v.strictObject({
+    schemaVersion: v.literal(2),
+    writes: v.array(
+      v.strictObject({
+        path: workspaceRelativePathSchema,
+        staged: workspaceRelativePathSchema,
+        length: v.pipe(v.number(), v.integer(), v.minValue(0)),
+      }),
+    ),
+    deletes: v.array(workspaceRelativePathSchema),
+  }),
+  rules((intent, report) => {
+    const staged = intent.writes.map((write) => write.staged);
+    const inStaging = staged.every((path) => path.startsWith(`${LONG_PROJECT_STAGING}/`));
+    if (!hasValidTargets(intent) || !areDistinct(staged) || !inStaging) report([], INVALID_TARGETS);
+  }),
+);
+
+/** Of earlier versions, with the texts inside. */
+const inlineIntentSchema = v.pipe(
+  v.strictObject({
+    schemaVersion: v.literal(1),
+    writes: v.array(v.strictObject({ path: workspaceRelativePathSchema, content: v.string() })),
+    deletes: v.array(workspaceRelativePathSchema),
+  }),
+  rules((intent, report) => {
+    if (!hasValidTargets(intent)) report([], INVALID_TARGETS);
+  }),
+);
+
+export const intentSchema = v.union([stagedIntentSchema, inlineIntentSchema]);
+
+export type StagedIntent = v.InferOutput<typeof stagedIntentSchema>;
+export type LongProjectIntent = v.InferOutput<typeof intentSchema>;
+
+const INVALID_TARGETS = "Invalid long project transaction targets.";
+
+function hasValidTargets(intent: {
+  readonly writes: readonly { readonly path: string }[];
+  readonly deletes: readonly string[];
+}): boolean {
+  const targets = [...intent.writes.map(({ path }) => path), ...intent.deletes];
+  return (
+    areDistinct(targets) && !targets.some((path) => workspacePathIsWithin("transactions", path))
+  );
+}
+
+function areDistinct(paths: readonly string[]): boolean {
+  return new Set(paths).size === paths.length;
+}

@@ -1,0 +1,32 @@
+import { type Schema, safeParse } from "@/domain/core/schema";
+import type { FileTreeBackend } from "./file-tree-backend";
+
+export { serializeJson } from "@/domain/core/json-text";
+
+export class InvalidWorkspaceJsonError extends Error {
+  override readonly name = "InvalidWorkspaceJsonError";
+
+  constructor(readonly path: string) {
+    super(`Invalid JSON data in workspace file: ${path}`);
+  }
+}
+
+export async function readValidatedJson<T>(
+  backend: FileTreeBackend,
+  path: string,
+  schema: Schema<T>,
+): Promise<T> {
+  const text = await backend.read(path);
+  const result = safeParse(schema, jsonIn(text));
+  if (!result.success) throw new InvalidWorkspaceJsonError(path);
+  return result.output;
+}
+
+/** No JSON gives undefined, which no schema of a stored record accepts. */
+function jsonIn(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

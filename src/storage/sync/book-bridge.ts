@@ -1,0 +1,206 @@
+import { inOrder } from "@/domain/books/book-edits";
+import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { createEmptyConversation } from "@/domain/conversation/conversation";
+import { parse, safeParse } from "@/domain/core/schema";
+import { stableSyncJson } from "@/domain/sync/canonical-json";
+import {
+  CHARACTER_DESIGN_ID,
+  type PortableBook,
+  type PortableLinks,
+  portableBookSchema,
+  portableLinksSchema,
+  sectionBodyId,
+  sectionCharacterStateId,
+} from "@/domain/sync/portable-book";
+import { PROJECT_CONVERSATION_FILE, PROJECT_MANIFEST_FILE } from "@/storage/files/project-paths";
+import {
+  bookIdentity,
+  DESKTOP_BOOK_MANIFEST,
+  mobileId,
+  SYNC_BOOK_IDENTITY,
+  type SyncBookIdentity,
+} from "./book-identity";
+
+export {
+  bookIdentityFromLegacy,
+  SYNC_BOOK_IDENTITY,
+  type SyncBookIdentity,
+  syncBookIdentitySchema,
+} from "./book-identity";
+
+/** Makes the book that other devices understand of a manifest and the work's bound libraries. */
+export function exportSyncBook(
+  localManifest: unknown,
+  identity?: SyncBookIdentity | null,
+  bindings?: unknown,
+): { readonly manifest: PortableBook; readonly identity: SyncBookIdentity } {
+  const book = parse(bookProjectManifestSchema, localManifest);
+  const toPortable = portableIdsOf(book, identity);
+  const portable = <T extends { readonly id: string }>(item: T) => ({
+    ...item,
+    id: toPortable.get(item.id) ?? item.id,
+  });
+  const { characterStructure: characters, draft } = book;
+
+  const manifest = parse(portableBookSchema, {
+    ...identity?.source,
+    schemaVersion: 4,
+    revision: book.revision,
+    kind: book.kind,
+    id: identity?.portableId ?? book.id,
+    title: book.title,
+    createdAt: book.createdAt,
+    updatedAt: book.updatedAt,
+    bookType: book.bookType,
+    genre: book.genre,
+    status: book.status,
+    ...linksIn(bindings, identity),
+    documents: book.documents.map(portable),
+    characterStructure:
+      characters.format === "text"
+        ? { format: "text" }
+        : {
+            format: "list",
+            items: characters.items.map(({ documentId: _, ...item }) => portable(item)),
+          },
+    plotStages: inOrder(book.plotStages).map(({ order: _, documentId: __, ...stage }) =>
+      portable(stage),
+    ),
+    draft: {
+      ...draft,
+      sections: inOrder(draft.sections).map(({ order: _, ...section }) => ({
+        ...portable(section),
+        body: portable(section.body),
+        characterState: portable(section.characterState),
+      })),
+    },
+  });
+  return { manifest, identity: bookIdentity(book.id, toPortable, manifest) };
+}
+
+/**
+ * Makes a work's manifest of a book from another device, with the ids that the work already has. The
+ * texts are not among the files: they lie under the same paths everywhere.
+ */
+export function importSyncBook(
+  portableManifest: unknown,
+  identity?: SyncBookIdentity | null,
+  current?: Pick<BookProjectManifest, "revision"> | null,
+): {
+  readonly manifest: BookProjectManifest;
+  readonly identity: SyncBookIdentity;
+  readonly files: Readonly<Record<string, string>>;
+} {
+  const book = parse(portableBookSchema, portableManifest);
+  const { characterStructure: characters, draft } = book;
+  const toPortable = new Map(Object.entries(identity?.toPortable ?? {}));
+  const known = new Map(Array.from(toPortable, ([own, id]) => [`${kindOf(own)}:${id}`, own]));
+  const ownId = (kind: string, id: string) => {
+    const own = known.get(`${kind}:${id}`) ?? mobileId(kind, id);
+    toPortable.set(own, id);
+    return own;
+  };
+  const own = <T extends { readonly id: string }>(kind: string, item: T) => ({
+    ...item,
+    id: ownId(kind, item.id),
+  });
+  const characterDesign = ownId("doc", CHARACTER_DESIGN_ID);
+
+  const manifest = parse(bookProjectManifestSchema, {
+    schemaVersion: 1,
+    revision: (current?.revision ?? book.revision) + 1,
+    kind: book.kind,
+    id: identity?.projectId ?? mobileId(book.bookType === "short" ? "book" : "script", book.id),
+    title: book.title,
+    bookType: book.bookType,
+    genre: book.genre,
+    status: book.status,
+    createdAt: book.createdAt,
+    updatedAt: book.updatedAt,
+    characterStructure:
+      characters.format === "text"
+        ? { format: "text", documentId: characterDesign }
+        : {
+            format: "list",
+            overviewDocumentId: characterDesign,
+            items: characters.items.map((item) => ({
+              ...own("character", item),
+              documentId: ownId("doc", item.id),
+            })),
+          },
+    plotStages: book.plotStages.map((stage, at) => ({
+      ...own("stage", stage),
+      order: at + 1,
+      documentId: ownId("doc", stage.id),
+    })),
+    documents: book.documents.map((document) => own("doc", document)),
+    draft: {
+      ...draft,
+      sections: draft.sections.map((section, at) => ({
+        ...own("section", section),
+        order: at + 1,
+        body: own("doc", section.body),
+        characterState: own("doc", section.characterState),
+      })),
+    },
+  });
+
+  const nextIdentity = bookIdentity(manifest.id, toPortable, book);
+  const files = {
+    [PROJECT_MANIFEST_FILE]: canonicalFile(manifest),
+    [SYNC_BOOK_IDENTITY]: canonicalFile(nextIdentity),
+    [DESKTOP_BOOK_MANIFEST]: canonicalFile(book),
+    [PROJECT_CONVERSATION_FILE]: canonicalFile(createEmptyConversation(book.updatedAt)),
+  };
+  return { manifest, identity: nextIdentity, files };
+}
+
+/** What never travelled keeps its own id; documents are called after what they belong to. */
+function portableIdsOf(
+  { characterStructure: characters, plotStages, documents, draft }: BookProjectManifest,
+  identity: SyncBookIdentity | null | undefined,
+): ReadonlyMap<string, string> {
+  const ids = new Map(Object.entries(identity?.toPortable ?? {}));
+  const portableId = (own: string) => {
+    const id = ids.get(own) ?? own;
+    ids.set(own, id);
+    return id;
+  };
+
+  for (const { id } of documents) portableId(id);
+  for (const { id, documentId } of plotStages) ids.set(documentId, portableId(id));
+  for (const { id, body, characterState } of draft.sections) {
+    ids.set(body.id, sectionBodyId(portableId(id)));
+    ids.set(characterState.id, sectionCharacterStateId(portableId(id)));
+  }
+  if (characters.format === "text") {
+    ids.set(characters.documentId, CHARACTER_DESIGN_ID);
+  } else {
+    ids.set(characters.overviewDocumentId, CHARACTER_DESIGN_ID);
+    for (const { id, documentId } of characters.items) ids.set(documentId, portableId(id));
+  }
+  return ids;
+}
+
+const NO_LINKS: PortableLinks = {
+  linkedMaterialIdsByKind: { character: [], gimmick: [], plot: [], draft: [], other: [] },
+  linkedSkillIdsByKind: { general: [], plot: [], style: [], other: [] },
+};
+
+function linksIn(bindings: unknown, identity: SyncBookIdentity | null | undefined): PortableLinks {
+  if (bindings === undefined || bindings === null) {
+    const { linkedMaterialIdsByKind, linkedSkillIdsByKind } = identity?.source ?? NO_LINKS;
+    return { linkedMaterialIdsByKind, linkedSkillIdsByKind };
+  }
+  const links = safeParse(portableLinksSchema, bindings);
+  if (!links.success) throw new Error("本机资源绑定无法完整读取。");
+  return links.output;
+}
+
+function kindOf(ownId: string): string {
+  return ownId.slice(0, ownId.indexOf("_"));
+}
+
+function canonicalFile(content: unknown): string {
+  return `${stableSyncJson(content)}\n`;
+}

@@ -1,0 +1,189 @@
+import { createLegacyShortProjectTemplate } from "@/domain/books/book-template";
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
+import type { UserPreferences } from "@/domain/preferences/preferences";
+import { recoverLegacyWorkspace } from "@/storage/conversations/legacy-recovery";
+import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import {
+  type FileWorkspaceRepository,
+  type LegacyWorkspaceImportMarker,
+  shouldImportLegacyWorkspace,
+  type WorkspaceSettings,
+} from "./legacy-workspace";
+import { type ProjectWorkspaceLoad, projectSummaries } from "./project-bootstrap";
+import type { NewProject } from "./project-creation";
+import type { ProjectWorkspaceRepository } from "./project-workspace";
+import { reconcileSyncedCreationDefaults } from "./synced-creation-defaults";
+import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./workspace-loads";
+
+export interface CompositeWorkspaceOptions {
+  readonly backend: FileTreeBackend;
+  readonly projects: ProjectWorkspaceRepository;
+  /** The single document and conversation of the first versions, and today's settings. */
+  readonly legacy: FileWorkspaceRepository;
+  readonly importMarker: LegacyWorkspaceImportMarker;
+  now(): string;
+}
+
+interface LoadedContent {
+  readonly works: ProjectWorkspaceLoad;
+  readonly settings: WorkspaceSettings;
+  /** What is there before the first work. */
+  readonly firstText?: { readonly document: string; readonly conversation: Conversation };
+}
+
+const PREFERENCES_QUEUE_KEY = "preferences";
+
+/**
+ * The whole workspace: the works, the settings, and what the first versions kept beside them, which
+ * becomes a work of its own once it holds anything.
+ */
+export class CompositeWorkspaceRepository {
+  readonly projects: ProjectWorkspaceRepository;
+  private readonly preferenceQueue = new ProjectOperationQueue();
+
+  constructor(private readonly options: CompositeWorkspaceOptions) {
+    this.projects = options.projects;
+  }
+
+  /** A start may write the preferences, so no other change of them comes in between. */
+  bootstrap(): Promise<WorkspaceBootstrap> {
+    return this.preferenceQueue.enqueue(PREFERENCES_QUEUE_KEY, async () => {
+      try {
+        return await this.openWorkspace();
+      } catch (failure) {
+        throw wrapStorageError(failure, "本地工作区初始化失败，请重试。");
+      }
+    });
+  }
+
+  loadSettings(): Promise<WorkspaceSettings> {
+    return this.options.legacy.loadSettings();
+  }
+
+  savePreferences(preferences: UserPreferences): Promise<void> {
+    return this.preferenceQueue.enqueue(PREFERENCES_QUEUE_KEY, () =>
+      this.options.legacy.savePreferences(preferences),
+    );
+  }
+
+  /** Saves a text that belongs to no work: there is none yet. */
+  async saveDocument(text: string): Promise<void> {
+    const open = await this.projects.documents.currentSelection();
+    if (open) await this.projects.documents.save(open, text);
+    else await this.options.legacy.saveDocument(text);
+  }
+
+  async saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
+    const { documents } = this.projects;
+    const open = await documents.currentSelection();
+    if (open) await documents.saveConversation(open.projectId, conversation, rewrite);
+    else await this.options.legacy.saveConversation(conversation, rewrite);
+  }
+
+  async createProject(template: NewProject): Promise<WorkspaceContentLoad> {
+    if (await this.isLegacyImportDue()) await this.loadContent(true);
+    return contentLoad(await this.projects.createProject(template));
+  }
+
+  private async openWorkspace(): Promise<WorkspaceBootstrap> {
+    const { backend, legacy } = this.options;
+    const { settings, firstText, works } = await this.loadContent(await this.isLegacyImportDue());
+    const warnings = [...settings.recoveryWarnings, ...works.recoveryWarnings];
+
+    const catalogLibraries = await this.projects.libraries
+      .bootstrap({ registry: works.catalog.registry, catalogScan: works.catalogScan })
+      .catch((failure) => {
+        const warning = "技能库或素材库初始化失败，已跳过损坏项。";
+        warnings.push(wrapStorageError(failure, warning).message);
+        return undefined;
+      });
+
+    const { workspaceCreationDefaults } = settings.preferences;
+    const synced = await reconcileSyncedCreationDefaults(
+      backend,
+      works.catalog.projects,
+      workspaceCreationDefaults,
+    );
+    warnings.push(...synced.warnings);
+    const preferences = { ...settings.preferences, workspaceCreationDefaults: synced.defaults };
+    if (synced.defaults !== workspaceCreationDefaults) await legacy.savePreferences(preferences);
+
+    return {
+      ...(works.active || !firstText ? contentLoad(works) : firstText),
+      modelSettings: settings.modelSettings,
+      preferences,
+      ...(catalogLibraries && { catalogLibraries }),
+      recoveryWarnings: warnings,
+    };
+  }
+
+  /**
+   * The works, with the old single document among them if it is due. Otherwise that document is
+   * opened only when there is nothing else to show.
+   */
+  private async loadContent(isImportDue: boolean): Promise<LoadedContent> {
+    const works = await this.projects.bootstrap();
+    if (works.active && !isImportDue) return { works, settings: await this.loadSettings() };
+
+    const legacy = await recoverLegacyWorkspace(this.options.legacy);
+    if (legacy.status === "ready") {
+      const { snapshot } = legacy;
+      const withLegacy = isImportDue ? await this.importLegacy(snapshot, works) : works;
+      return { works: withLegacy, settings: snapshot, firstText: snapshot };
+    }
+    if (!works.active) throw legacy.error;
+    const warning =
+      "旧版会话无法读取，原始文件已保留并停止写入；已打开可用作品，请恢复旧版数据备份。";
+    const recoveryWarnings = [...legacy.settings.recoveryWarnings, warning];
+    return { works, settings: { ...legacy.settings, recoveryWarnings } };
+  }
+
+  private isLegacyImportDue(): Promise<boolean> {
+    const { backend, importMarker } = this.options;
+    return shouldImportLegacyWorkspace(backend, importMarker);
+  }
+
+  /** Makes a short story of the old text and conversation. What was open stays open. */
+  private async importLegacy(
+    legacy: { readonly document: string; readonly conversation: Conversation },
+    works: ProjectWorkspaceLoad,
+  ): Promise<ProjectWorkspaceLoad> {
+    const template = createLegacyShortProjectTemplate({
+      document: legacy.document,
+      conversation: legacy.conversation,
+      migratedAt: this.options.now(),
+    });
+    const isThere = projectSummaries(works.catalog.registry).some(
+      ({ id }) => id === template.projectId,
+    );
+    if (isThere) return works;
+
+    const imported = await this.projects.createProject(template);
+    await this.options.importMarker.recordCompleted();
+    const openBefore = works.active?.document.selection;
+    if (!openBefore) return imported;
+    const reopened = await this.projects.documents.select(openBefore);
+    return {
+      ...imported,
+      active: reopened.active,
+      catalog: { ...imported.catalog, session: reopened.session },
+      recoveryWarnings: [...imported.recoveryWarnings, ...reopened.recoveryWarnings],
+    };
+  }
+}
+
+function contentLoad(works: ProjectWorkspaceLoad): WorkspaceContentLoad {
+  const { catalog, trees, active, recoveryWarnings } = works;
+  if (!active) {
+    throw new QuillmereError("storage", "Workspace project has no active document.");
+  }
+  return {
+    workspace: { catalog, trees, activeDocument: active.document.selection },
+    document: active.document.content,
+    conversation: active.conversation,
+    recoveryWarnings,
+  };
+}

@@ -1,0 +1,138 @@
+import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
+import { wrapStorageError } from "@/domain/core/app-error";
+import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import {
+  toWorkspaceProjectSummary,
+  type WorkspaceProjectSummary,
+} from "@/domain/workspace/project-summaries";
+import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
+import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
+import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { BookProjectRepository } from "@/storage/books/book-repository";
+import type { WorkspaceStartupCleanup } from "@/storage/files/startup-cleanup";
+import type { CatalogScan } from "@/storage/libraries/library-scan";
+import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import { type ProjectRecoveryOptions, recoverProjectTransactions } from "./project-recovery";
+import type { RegistryRepository } from "./registries";
+import type { ActiveSelection, SessionRepository, WorkspaceSessionRecovery } from "./session";
+
+/** All works as they were just loaded, and the open document with its work's conversation. */
+export interface ProjectWorkspaceLoad {
+  /** What the registries have read of the libraries, so that nobody reads it twice. */
+  readonly catalogScan: CatalogScan;
+  readonly catalog: WorkspaceCatalogSnapshot;
+  readonly trees: readonly WorkspaceTreeNode[];
+  readonly active: ActiveSelection | null;
+  readonly recoveryWarnings: readonly string[];
+}
+
+export interface ProjectBootstrapOptions extends ProjectRecoveryOptions {
+  readonly books: BookProjectRepository;
+  readonly cleanup: WorkspaceStartupCleanup;
+  readonly longProjects: LongProjectRepository;
+  readonly registries: RegistryRepository;
+  readonly sessions: SessionRepository;
+  readonly sessionRecovery: WorkspaceSessionRecovery;
+  markStartup(step: string): void;
+}
+
+/**
+ * Opens the works. Whatever is wrong with one of them becomes a warning; only what they all share
+ * can stop the start.
+ */
+export async function bootstrapProjectWorkspace(
+  options: ProjectBootstrapOptions,
+): Promise<ProjectWorkspaceLoad> {
+  try {
+    return await openWorkspace(options);
+  } catch (failure) {
+    throw wrapStorageError(failure, "本地工作区初始化失败，请重试。");
+  }
+}
+
+async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectWorkspaceLoad> {
+  const { cleanup, registries, sessions, sessionRecovery, markStartup } = options;
+  markStartup("project-initialize");
+  const warnings = [...(await cleanup.run())];
+  markStartup("cleanup-ready");
+
+  let works = await registries.bootstrap();
+  warnings.push(...works.warnings);
+  markStartup("registry-ready");
+  const stored = await sessions.load();
+  warnings.push(...stored.warnings);
+
+  if (await recoverProjects(projectSummaries(works.registry), options, warnings)) {
+    works = await registries.rebuild();
+    warnings.push(...works.warnings);
+  }
+  const { registry, catalogScan } = works;
+  const projects = projectSummaries(registry);
+  const trees = await loadProjectTrees(projects, options, warnings);
+  markStartup("trees-ready");
+
+  const { session, active } = await sessionRecovery.resolve(
+    stored.session,
+    registry,
+    trees,
+    warnings,
+  );
+  markStartup("selection-ready");
+  return {
+    catalogScan,
+    catalog: { schemaVersion: 1, registry, projects, session },
+    trees,
+    active,
+    recoveryWarnings: warnings,
+  };
+}
+
+export function projectSummaries({
+  catalog,
+  longProjects,
+}: WorkspaceProjectRegistry): readonly WorkspaceProjectSummary[] {
+  return [...catalog.projects, ...longProjects.projects].map(toWorkspaceProjectSummary);
+}
+
+/** Tells whether any work had something to finish, which may have changed what is shown of it. */
+async function recoverProjects(
+  projects: readonly WorkspaceProjectSummary[],
+  options: ProjectRecoveryOptions,
+  warnings: string[],
+): Promise<boolean> {
+  let anyRecovered = false;
+  for (const project of projects) {
+    const recovery = await recoverProjectTransactions(project, options);
+    warnings.push(...recovery.warnings);
+    anyRecovered ||= recovery.recovered;
+  }
+  return anyRecovered;
+}
+
+async function loadProjectTrees(
+  projects: readonly WorkspaceProjectSummary[],
+  options: ProjectBootstrapOptions,
+  warnings: string[],
+): Promise<readonly WorkspaceTreeNode[]> {
+  const trees: WorkspaceTreeNode[] = [];
+  for (const project of projects) {
+    try {
+      trees.push(await loadProjectTree(project, options));
+    } catch (failure) {
+      const warning = `无法加载作品结构 ${project.id}`;
+      warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
+    }
+  }
+  return trees;
+}
+
+async function loadProjectTree(
+  { id, workspaceType }: WorkspaceProjectSummary,
+  { books, longProjects }: ProjectBootstrapOptions,
+): Promise<WorkspaceTreeNode> {
+  if (workspaceType !== "long") {
+    return projectBookWorkspaceTree(await books.loadManifest(workspaceType, id));
+  }
+  const { manifest, index } = await longProjects.load(id);
+  return projectLongWorkspaceTree(manifest, index);
+}

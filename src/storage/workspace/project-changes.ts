@@ -1,0 +1,214 @@
+import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
+import type {
+  BookCharacterStructureMutation,
+  BookCharacterStructureSnapshot,
+} from "@/domain/books/character-mutations";
+import type {
+  BookPlotStructureMutation,
+  BookPlotStructureSnapshot,
+} from "@/domain/books/plot-mutations";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type {
+  LongStructureMutation,
+  LongStructureSnapshot,
+} from "@/domain/novels/structure-mutations";
+import type { BookProjectRepository } from "@/storage/books/book-repository";
+import type { BookWritingContext } from "@/storage/books/book-structure";
+import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { type CreateOperationId, safeSuffix } from "@/storage/files/operation-ids";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import { projectRootPath } from "@/storage/files/project-paths";
+import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import { assertProjectMutable, type ProjectLocks } from "./project-locks";
+import type { RegistryRepository } from "./registries";
+import { editableSelections, type SessionRepository, selectedSession } from "./session";
+
+type BookType = Exclude<WorkspaceType, "long">;
+
+export interface ProjectChangesOptions extends ProjectLocks {
+  readonly backend: FileTreeBackend;
+  readonly books: BookProjectRepository;
+  readonly catalogQueueKey: string;
+  readonly createOperationId: CreateOperationId;
+  readonly longProjects: LongProjectRepository;
+  readonly queue: ProjectOperationQueue;
+  readonly registries: RegistryRepository;
+  readonly sessions: SessionRepository;
+  now(): string;
+}
+
+/**
+ * Changes the structure of works, and keeps the registries and the open document in step with them.
+ *
+ * What the registries show is changed under the catalog's key, and within it under the work's own:
+ * never the other way round, or two changes would wait for each other.
+ */
+export class ProjectMutationCoordinator {
+  constructor(private readonly options: ProjectChangesOptions) {}
+
+  loadBookPlotStructure(projectId: string, type: BookType): Promise<BookPlotStructureSnapshot> {
+    return this.read(projectId, () => this.options.books.loadPlotStructure(type, projectId));
+  }
+
+  mutateBookPlotStructure(
+    projectId: string,
+    type: BookType,
+    expectedRevision: number,
+    mutation: BookPlotStructureMutation,
+  ): Promise<BookPlotStructureSnapshot> {
+    const { books } = this.options;
+    return this.changeBook(
+      projectId,
+      () => books.mutatePlotStructure(type, projectId, expectedRevision, mutation),
+      () => books.loadPlotStructure(type, projectId),
+    );
+  }
+
+  loadBookCharacterStructure(
+    projectId: string,
+    type: BookType,
+  ): Promise<BookCharacterStructureSnapshot> {
+    return this.read(projectId, () => this.options.books.loadCharacterStructure(type, projectId));
+  }
+
+  mutateBookCharacterStructure(
+    projectId: string,
+    type: BookType,
+    expectedRevision: number,
+    mutation: BookCharacterStructureMutation,
+  ): Promise<BookCharacterStructureSnapshot> {
+    const { books } = this.options;
+    return this.changeBook(
+      projectId,
+      () => books.mutateCharacterStructure(type, projectId, expectedRevision, mutation),
+      () => books.loadCharacterStructure(type, projectId),
+    );
+  }
+
+  loadBookWritingContext(projectId: string, type: BookType): Promise<BookWritingContext> {
+    return this.read(projectId, () => this.options.books.loadWritingContext(type, projectId));
+  }
+
+  saveBookWritingContext(
+    projectId: string,
+    type: BookType,
+    content: string,
+  ): Promise<BookWritingContext> {
+    const { books } = this.options;
+    return this.edit(projectId, () => books.saveWritingContext(type, projectId, content));
+  }
+
+  loadLongStructure(projectId: string): Promise<LongStructureSnapshot> {
+    return this.read(projectId, () => this.options.longProjects.loadStructure(projectId));
+  }
+
+  mutateLongStructure(
+    projectId: string,
+    expectedRevision: string,
+    mutation: LongStructureMutation,
+  ): Promise<LongStructureSnapshot> {
+    const { longProjects } = this.options;
+    return this.changeNovel(projectId, () =>
+      longProjects.mutateStructure(projectId, expectedRevision, mutation),
+    );
+  }
+
+  syncLongWorldbuilding(
+    projectId: string,
+    expectedRevision: string,
+    sourceProjectId: string,
+  ): Promise<LongStructureSnapshot> {
+    const { longProjects } = this.options;
+    return this.changeNovel(projectId, () =>
+      longProjects.syncWorldbuilding(projectId, expectedRevision, sourceProjectId),
+    );
+  }
+
+  saveLongAgentsMd(
+    projectId: string,
+    expectedRevision: string,
+    text: string,
+  ): Promise<LongStructureSnapshot> {
+    const { longProjects } = this.options;
+    return this.edit(projectId, () => longProjects.saveAgentsMd(projectId, expectedRevision, text));
+  }
+
+  async renameProject(projectId: string, type: WorkspaceType, title: string): Promise<void> {
+    const { books, longProjects } = this.options;
+    if (type === "long") {
+      await this.changeNovel(projectId, () => longProjects.rename(projectId, title));
+      return;
+    }
+    await this.changeCatalog(async () => {
+      await this.edit(projectId, () => books.rename(type, projectId, title));
+      await this.options.registries.rebuild();
+    });
+  }
+
+  /** The folder gets the name of a leftover first: a crash then never leaves half a work behind. */
+  async deleteProject(projectId: string, type: WorkspaceType): Promise<void> {
+    const { backend, createOperationId, registries, sessions } = this.options;
+    const root = projectRootPath(type, projectId);
+    const leftover = `${root}.deleting-${safeSuffix(createOperationId())}`;
+    await this.changeCatalog(async () => {
+      await this.edit(projectId, async () => {
+        await backend.move(root, leftover); // from here on the work is gone
+        await backend.delete(leftover).catch(() => {}); // the next start tries again
+      });
+      await registries.rebuild();
+      const { session } = await sessions.load();
+      if (session.currentProjectId === projectId) await sessions.save(sessions.empty());
+    });
+  }
+
+  private changeBook<T>(
+    projectId: string,
+    mutate: () => Promise<BookProjectManifest>,
+    load: () => Promise<T>,
+  ): Promise<T> {
+    return this.changeCatalog(async () => {
+      const manifest = await this.edit(projectId, mutate);
+      await this.options.registries.rebuild();
+      await this.refreshCurrentBookSelection(manifest);
+      return load();
+    });
+  }
+
+  private changeNovel<T>(projectId: string, mutate: () => Promise<T>): Promise<T> {
+    return this.changeCatalog(async () => {
+      const result = await this.edit(projectId, mutate);
+      await this.options.registries.refreshLongProject(projectId);
+      return result;
+    });
+  }
+
+  /** The open document may have a new title or place now. */
+  private async refreshCurrentBookSelection(manifest: BookProjectManifest): Promise<void> {
+    const { sessions, now } = this.options;
+    const { currentDocument } = (await sessions.load()).session;
+    if (currentDocument?.projectId !== manifest.id) return;
+    for (const shown of editableSelections([projectBookWorkspaceTree(manifest)])) {
+      if (shown.documentId !== currentDocument.documentId) continue;
+      const { title, documentPath } = currentDocument;
+      if (shown.title === title && shown.documentPath === documentPath) return;
+      await sessions.save(selectedSession(shown, now()));
+      return;
+    }
+  }
+
+  private changeCatalog<T>(task: () => Promise<T>): Promise<T> {
+    return this.options.queue.enqueue(this.options.catalogQueueKey, task);
+  }
+
+  private edit<T>(projectId: string, task: () => Promise<T>): Promise<T> {
+    return this.options.queue.enqueue(projectId, async () => {
+      assertProjectMutable(this.options, projectId);
+      return task();
+    });
+  }
+
+  private read<T>(projectId: string, task: () => Promise<T>): Promise<T> {
+    return this.options.queue.enqueue(projectId, task);
+  }
+}

@@ -1,0 +1,126 @@
+import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import type { BookTemplate } from "@/domain/books/book-template";
+import { conversationSchema } from "@/domain/conversation/conversation";
+import { parse, type Schema } from "@/domain/core/schema";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/index-validation";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
+import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import type { LongProjectTemplate } from "@/domain/novels/novel-template";
+import {
+  createCatalogProjectSummary,
+  createLongProjectSummary,
+} from "@/domain/workspace/project-summaries";
+import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
+import type { BookProjectRepository, BookProjectSeed } from "@/storage/books/book-repository";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import {
+  PROJECT_CONVERSATION_FILE,
+  PROJECT_MANIFEST_FILE,
+  projectRootPath,
+} from "@/storage/files/project-paths";
+import type { LongProjectRepository, LongProjectSeed } from "@/storage/novels/novel-repository";
+import { projectSummaries } from "./project-bootstrap";
+import type { RegistryRepository } from "./registries";
+import { type SessionRepository, selectedSession } from "./session";
+
+export type NewProject = BookTemplate | LongProjectTemplate;
+
+export interface ProjectCreationOptions {
+  readonly books: BookProjectRepository;
+  readonly catalogQueueKey: string;
+  readonly longProjects: LongProjectRepository;
+  readonly queue: ProjectOperationQueue;
+  readonly registries: RegistryRepository;
+  readonly sessions: SessionRepository;
+  now(): string;
+}
+
+/** Makes a work, registers it and opens its first document; `finish` then loads the workspace. */
+export async function createWorkspaceProject<T>(
+  template: NewProject,
+  options: ProjectCreationOptions,
+  finish: () => Promise<T>,
+): Promise<T> {
+  const { catalogQueueKey, queue, registries, sessions, now } = options;
+  const seed = prepareWorkspaceProjectSeed(template);
+  return queue.enqueue(catalogQueueKey, async () => {
+    const { registry } = await registries.bootstrap();
+    if (projectSummaries(registry).some(({ id }) => id === seed.manifest.id)) {
+      throw new Error(`Workspace project is already registered: ${seed.manifest.id}`);
+    }
+    await createAndRegister(seed, registry, options);
+    await sessions.save(selectedSession(seed.initialDocument, now()));
+    return finish();
+  });
+}
+
+type ProjectSeed = BookProjectSeed | LongProjectSeed;
+
+/** A work that can't be registered is removed again. */
+async function createAndRegister(
+  seed: ProjectSeed,
+  registry: WorkspaceProjectRegistry,
+  { books, longProjects, registries }: ProjectCreationOptions,
+): Promise<void> {
+  if ("index" in seed) {
+    const { manifest, index } = seed;
+    await longProjects.create(seed);
+    const summary = createLongProjectSummary(manifest, index, projectRootPath("long", manifest.id));
+    await orUndo(registries.addLongProject(summary, registry), () =>
+      longProjects.deleteCreatedProject(seed),
+    );
+  } else {
+    const { manifest } = seed;
+    await books.create(seed);
+    const root = projectRootPath(manifest.bookType, manifest.id);
+    const summary = createCatalogProjectSummary(manifest, root);
+    await orUndo(registries.addCatalogProject(summary, registry), () =>
+      books.deleteCreatedProject(seed),
+    );
+  }
+}
+
+async function orUndo(step: Promise<unknown>, undo: () => Promise<void>): Promise<void> {
+  try {
+    await step;
+  } catch (failure) {
+    await undo().catch(() => {}); // what went wrong first is the news
+    throw failure;
+  }
+}
+
+/** Tells the records of a template, which the repositories check and write, from its plain texts. */
+export function prepareWorkspaceProjectSeed(template: NewProject): ProjectSeed {
+  const { initialDocument, directories } = template;
+  const files = new Map(template.files);
+  const conversation = take(files, PROJECT_CONVERSATION_FILE, conversationSchema);
+  const common = { conversation, directories, files, initialDocument };
+  if (template.workspaceType !== "long") {
+    const manifest = take(files, PROJECT_MANIFEST_FILE, bookProjectManifestSchema);
+    assertSame(manifest, template.manifest, "manifest");
+    return { ...common, workspaceType: template.workspaceType, manifest };
+  }
+  const manifest = take(files, PROJECT_MANIFEST_FILE, LongProjectManifestSchema);
+  const index = take(files, LONG_WORKSPACE_INDEX_PATH, canonicalLongWorkspaceIndexSchema);
+  assertSame(manifest, template.manifest, "manifest");
+  assertSame(index, template.index, "long index");
+  return { ...common, manifest, index };
+}
+
+function take<T>(files: Map<string, string>, path: string, schema: Schema<T>): T {
+  const text = files.get(path);
+  if (text === undefined) throw new Error(`Project template is missing ${path}.`);
+  files.delete(path);
+  try {
+    return parse(schema, JSON.parse(text));
+  } catch (failure) {
+    if (!(failure instanceof SyntaxError)) throw failure;
+    throw new Error(`Project template contains invalid JSON in ${path}.`);
+  }
+}
+
+function assertSame(serialized: unknown, record: unknown, name: string): void {
+  if (JSON.stringify(serialized) !== JSON.stringify(record)) {
+    throw new Error(`Project template ${name} does not match its serialized file.`);
+  }
+}

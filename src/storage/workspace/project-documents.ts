@@ -1,0 +1,116 @@
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import { workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
+import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
+import type { WorkspaceSession } from "@/domain/workspace/session";
+import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
+import type { BookProjectRepository } from "@/storage/books/book-repository";
+import type { ProjectConversationRepository } from "@/storage/conversations/conversation-repository";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import { assertProjectMutable, type ProjectLocks } from "./project-locks";
+import {
+  type ActiveSelection,
+  type SessionRepository,
+  selectedSession,
+  WorkUnavailableError,
+} from "./session";
+
+/** What is open after another document was selected. The works themselves stay as they were. */
+export interface SelectedDocument {
+  readonly session: WorkspaceSession;
+  readonly active: ActiveSelection;
+  readonly recoveryWarnings: readonly string[];
+}
+
+export interface ProjectDocumentsOptions extends ProjectLocks {
+  readonly books: BookProjectRepository;
+  readonly conversations: ProjectConversationRepository;
+  readonly longProjects: LongProjectRepository;
+  readonly queue: ProjectOperationQueue;
+  readonly sessionQueueKey: string;
+  readonly sessions: SessionRepository;
+  now(): string;
+}
+
+/** Opens documents and saves what is written and said in works, one step at a time in each work. */
+export class ProjectDocumentCoordinator {
+  constructor(private readonly options: ProjectDocumentsOptions) {}
+
+  select(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
+    const { queue, sessionQueueKey, sessions, now } = this.options;
+    return queue.enqueue(sessionQueueKey, async () => {
+      const { active, warnings } = await queue.enqueue(selection.projectId, async () => {
+        assertProjectMutable(this.options, selection.projectId);
+        return this.load(selection);
+      });
+      const session = await sessions.save(selectedSession(selection, now()));
+      return { session, active, recoveryWarnings: warnings };
+    });
+  }
+
+  /** A document with its work's conversation, whether or not the work may be changed. */
+  async load(selection: WorkspaceDocumentSelection): Promise<{
+    readonly active: ActiveSelection;
+    readonly warnings: readonly string[];
+  }> {
+    const { conversations } = this.options;
+    const document = await this.read(selection);
+    const { conversation, warnings } = await conversations
+      .load(selection.workspaceType, selection.projectId)
+      .catch((failure) => {
+        throw new WorkUnavailableError(failure);
+      });
+    return { active: { document, conversation }, warnings };
+  }
+
+  read(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {
+    return this.worksOf(selection).readDocument(selection);
+  }
+
+  save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
+    return this.options.queue.enqueue(selection.projectId, async () => {
+      assertProjectMutable(this.options, selection.projectId);
+      await this.worksOf(selection).writeDocument(selection, content);
+    });
+  }
+
+  saveConversation(
+    projectId: string,
+    conversation: Conversation,
+    rewrite?: ConversationRewrite,
+  ): Promise<void> {
+    return this.options.queue.enqueue(projectId, async () => {
+      assertProjectMutable(this.options, projectId);
+      const workspaceType = await this.workspaceTypeFor(projectId);
+      await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
+    });
+  }
+
+  async currentSelection(): Promise<WorkspaceDocumentSelection | null> {
+    return (await this.options.sessions.load()).session.currentDocument;
+  }
+
+  /** Also makes sure that the work is there, since a conversation is saved beside its manifest. */
+  private async workspaceTypeFor(projectId: string): Promise<WorkspaceType> {
+    const { books, longProjects } = this.options;
+    if (workspaceIdHasPrefix(projectId, "longbook")) {
+      await longProjects.loadManifest(projectId);
+      return "long";
+    }
+    for (const [prefix, type] of [
+      ["book", "short"],
+      ["script", "script"],
+    ] as const) {
+      if (!workspaceIdHasPrefix(projectId, prefix)) continue;
+      const { id } = await books.loadManifest(type, projectId);
+      if (id !== projectId) throw new Error("Workspace manifest id mismatch.");
+      return type;
+    }
+    throw new Error("Invalid workspace project id.");
+  }
+
+  private worksOf({ workspaceType }: WorkspaceDocumentSelection) {
+    return workspaceType === "long" ? this.options.longProjects : this.options.books;
+  }
+}

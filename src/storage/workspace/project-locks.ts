@@ -1,0 +1,19 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import type { ProjectAppendTransactionCoordinator } from "@/storage/books/append-transactions";
+import type { AgentTransactions } from "./ports";
+
+export interface ProjectLocks {
+  readonly agent: AgentTransactions;
+  readonly appends: ProjectAppendTransactionCoordinator;
+}
+
+/** Refuses the change of a work in which something is unfinished, and tells the author what. */
+export function assertProjectMutable({ agent, appends }: ProjectLocks, projectId: string): void {
+  agent.assertMutable(projectId);
+  try {
+    appends.assertMutable(projectId);
+  } catch (failure) {
+    if (failure instanceof QuillmereError || !(failure instanceof Error)) throw failure;
+    throw new QuillmereError("storage", failure.message);
+  }
+}

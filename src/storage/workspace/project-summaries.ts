@@ -1,0 +1,75 @@
+import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { LongProjectManifest } from "@/domain/novels/long-manifest";
+import type {
+  CatalogProjectSummary,
+  LongProjectSummary,
+} from "@/domain/workspace/project-summaries";
+
+export interface StoredNovel {
+  readonly manifest: LongProjectManifest;
+  readonly index: LongWorkspaceIndex;
+}
+
+export interface SummaryBuilders {
+  createCatalogSummary(manifest: BookProjectManifest): CatalogProjectSummary;
+  createLongSummary(manifest: LongProjectManifest, index: LongWorkspaceIndex): LongProjectSummary;
+}
+
+/**
+ * What the registries say of each work, made once for as long as the work stays the same: a novel's
+ * summary names all its chapters.
+ */
+export class ProjectSummaries {
+  private readonly builders: SummaryBuilders;
+  private readonly books = new WeakMap<BookProjectManifest, CatalogProjectSummary>();
+  private readonly novels = new WeakMap<
+    LongWorkspaceIndex,
+    { readonly manifest: LongProjectManifest; readonly summary: LongProjectSummary }
+  >();
+
+  constructor(builders: SummaryBuilders) {
+    this.builders = builders;
+  }
+
+  /** Leaves out, with a warning, whatever has no sound summary. */
+  ofBooks(
+    manifests: readonly BookProjectManifest[],
+    warnings: string[],
+  ): readonly CatalogProjectSummary[] {
+    return manifests.flatMap((manifest) =>
+      orWarn(`作品 ${manifest.id} 无法写入注册表`, warnings, () => this.ofBook(manifest)),
+    );
+  }
+
+  ofNovels(novels: readonly StoredNovel[], warnings: string[]): readonly LongProjectSummary[] {
+    return novels.flatMap((novel) =>
+      orWarn(`长篇作品 ${novel.manifest.id} 无法写入注册表`, warnings, () => this.ofNovel(novel)),
+    );
+  }
+
+  private ofBook(manifest: BookProjectManifest): CatalogProjectSummary {
+    const known = this.books.get(manifest);
+    if (known) return known;
+    const summary = this.builders.createCatalogSummary(manifest);
+    this.books.set(manifest, summary);
+    return summary;
+  }
+
+  private ofNovel({ manifest, index }: StoredNovel): LongProjectSummary {
+    const known = this.novels.get(index);
+    if (known?.manifest === manifest) return known.summary;
+    const summary = this.builders.createLongSummary(manifest, index);
+    this.novels.set(index, { manifest, summary });
+    return summary;
+  }
+}
+
+function orWarn<T>(warning: string, warnings: string[], summarize: () => T): T | [] {
+  try {
+    return summarize();
+  } catch (failure) {
+    warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
+    return [];
+  }
+}
