@@ -1,12 +1,43 @@
 import { expect, test } from "vitest";
-import { composeApp } from "@/application/compose";
 import { MemoryDisk } from "@/platform/memory/memory-files";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { faultyFiles } from "../../tests/support/faults";
+import { composeApp } from "./compose";
 
-test("one app at a time has the workspace, and the next one after a crash", async () => {
+test("each kind of work is made, and everything is there after a crash", async () => {
   const disk = new MemoryDisk();
-  expect(await composeApp(memoryPlatform({ disk })).openWorkspace()).toBe(true);
-  expect(await composeApp(memoryPlatform({ disk })).openWorkspace()).toBe(false);
+  const app = composeApp(memoryPlatform({ disk }));
+  await app.getState().initialize();
+  for (const workspaceType of ["short", "script", "long"] as const) {
+    await app.getState().createWorkspace({ workspaceType, title: ` 雨夜 ${workspaceType} ` });
+  }
+  app.getState().updateDocument("他推开门。");
+  await app.getState().flushPending();
+  expect(app.getState()).toMatchObject({ lastError: null, recoveryWarnings: [] });
+
   const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
-  expect(await restarted.openWorkspace()).toBe(true);
+  await restarted.getState().initialize();
+  const { workspaceTrees, activeDocument, document, recoveryWarnings } = restarted.getState();
+  expect(workspaceTrees.map(({ label }) => label)).toEqual([
+    "雨夜 short",
+    "雨夜 script",
+    "雨夜 long",
+  ]);
+  expect([activeDocument?.title, document, recoveryWarnings]).toEqual(["第一章", "他推开门。", []]);
+});
+
+test("a start that has nothing to mend writes nothing", async () => {
+  let disk = new MemoryDisk();
+  const start = async () => {
+    const device = memoryPlatform({ disk });
+    const files = faultyFiles(device.files);
+    const app = composeApp({ ...device, files });
+    await app.getState().initialize();
+    disk = disk.afterPowerCut();
+    return { app, files };
+  };
+  await start();
+  expect((await start()).files.steps).toEqual([]);
+  await (await start()).app.getState().createWorkspace({ workspaceType: "long", title: "雨夜" });
+  expect((await start()).files.steps).toEqual([]);
 });

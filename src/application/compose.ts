@@ -1,12 +1,46 @@
 import type { Platform } from "@/platform/platform";
+import { DeviceFileTreeBackend } from "@/storage/files/device-file-tree-backend";
+import { newTokens } from "@/storage/files/operation-ids";
+import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import {
+  FileWorkspaceRepository,
+  LegacyWorkspaceImportMarker,
+} from "@/storage/workspace/legacy-workspace";
+import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
+import { QuillmereService } from "./service";
+import { createStartupDiagnostics } from "./startup-diagnostics";
+import { type AppStore, createAppStore } from "./store";
 
-/** What the screens may ask of the app. */
-export interface QuillmereApp {
-  /** False while another window has the author's works open. */
-  openWorkspace(): Promise<boolean>;
-}
+const TIDYING_PAUSE_MS = 100;
 
 /** Builds the whole app over one device; the only place where its parts are joined. */
-export function composeApp(platform: Platform): QuillmereApp {
-  return { openWorkspace: () => platform.claimWorkspace() };
+export function composeApp(platform: Platform): AppStore {
+  const { clock, random, clipboard, configuration, lifecycle } = platform;
+  const now = () => new Date(clock.now()).toISOString();
+  const markStartup = createStartupDiagnostics(configuration, clock);
+
+  const backend = new DeviceFileTreeBackend(platform.files);
+  const projects = new ProjectWorkspaceRepository({
+    backend,
+    clock,
+    random,
+    scheduleIdleWork: (step) => setTimeout(step, TIDYING_PAUSE_MS),
+    markStartup,
+  });
+  const workspace = new CompositeWorkspaceRepository({
+    backend,
+    projects,
+    legacy: new FileWorkspaceRepository({ backend, clock, random }),
+    importMarker: new LegacyWorkspaceImportMarker(backend),
+    now,
+  });
+  const createToken = newTokens(clock, random);
+  const claimWorkspace = () => platform.claimWorkspace();
+  const service = new QuillmereService({ claimWorkspace, workspace, createToken, now });
+
+  const store = createAppStore({ service, clipboard, markStartup, createId: random.uuid, now });
+  lifecycle.subscribe((state) => {
+    if (state !== "active") void store.getState().flushPending();
+  });
+  return store;
 }

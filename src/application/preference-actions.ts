@@ -1,0 +1,122 @@
+import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
+import { parse, safeParse } from "@/domain/core/schema";
+import {
+  type BookCreationDefaults,
+  bookCreationDefaultsSchema,
+  type LongCreationDefaults,
+  longCreationDefaultsSchema,
+} from "@/domain/preferences/creation-defaults";
+import {
+  DEFAULT_USER_PREFERENCES,
+  type UserPreferences,
+  userPreferencesSchema,
+} from "@/domain/preferences/preferences";
+import type { DocumentPersistence } from "./saving/document-persistence";
+import type { StoreAccess } from "./state";
+
+export type CreationDefaultsChange =
+  | { readonly workspaceType: "short" | "script"; readonly defaults: BookCreationDefaults }
+  | { readonly workspaceType: "long"; readonly defaults: LongCreationDefaults };
+
+export interface PreferenceActions {
+  /** Shows the change at once; completes when it is saved, and takes it back when that fails. */
+  updatePreferences(patch: Partial<UserPreferences>): Promise<void>;
+  /** Shows the change once it is saved. */
+  saveWorkspaceCreationDefaults(change: CreationDefaultsChange): Promise<void>;
+}
+
+interface PreferenceChange {
+  /** What is shown before it is saved. */
+  readonly shown: Partial<UserPreferences>;
+  apply(saved: UserPreferences): UserPreferences;
+}
+
+interface PreferenceActionsOptions {
+  readonly store: StoreAccess;
+  readonly storage: { savePreferences(preferences: UserPreferences): Promise<void> };
+  readonly documents: DocumentPersistence;
+}
+
+/**
+ * Saves changes of the preferences one after another, each built on the last record that was saved.
+ * So one that fails drops out alone, and those after it still hold.
+ */
+export function createPreferenceActions({
+  store,
+  storage,
+  documents,
+}: PreferenceActionsOptions): PreferenceActions {
+  let saved = DEFAULT_USER_PREFERENCES; // the store's own, whenever the first change begins
+  let waiting: readonly PreferenceChange[] = [];
+  let lastSave: Promise<unknown> = Promise.resolve();
+
+  const publish = (lastError: AppError | null) => {
+    const before = store.get().preferences;
+    const preferences = Object.assign({ ...saved }, ...waiting.map(({ shown }) => shown));
+    store.set({ preferences, lastError });
+    if (preferences.autoSave !== before.autoSave) followAutoSave(preferences.autoSave);
+  };
+
+  const followAutoSave = (isOn: boolean) => {
+    if (!isOn) documents.cancelScheduledDocument();
+    else if (store.get().saveState === "unsaved") {
+      documents.scheduleDocument(documents.captureDocument());
+    }
+  };
+
+  const save = async (change: PreferenceChange) => {
+    let error: AppError | null = null;
+    try {
+      const next = parse(userPreferencesSchema, change.apply(saved));
+      await storage.savePreferences(next);
+      saved = next;
+    } catch (failure) {
+      error = toAppError(failure);
+      throw failure;
+    } finally {
+      waiting = waiting.filter((other) => other !== change);
+      publish(error);
+    }
+  };
+
+  const enqueue = (change: PreferenceChange): Promise<void> => {
+    if (waiting.length === 0) saved = store.get().preferences;
+    waiting = [...waiting, change];
+    const saving = lastSave.then(() => save(change));
+    lastSave = saving.catch(() => {}); // its caller hears of it; the next change goes on
+    return saving;
+  };
+
+  return {
+    updatePreferences(patch) {
+      const saving = enqueue({ shown: patch, apply: (record) => ({ ...record, ...patch }) });
+      publish(null);
+      return saving;
+    },
+
+    async saveWorkspaceCreationDefaults({ workspaceType, defaults }) {
+      const checked =
+        workspaceType === "long"
+          ? safeParse(longCreationDefaultsSchema, defaults)
+          : safeParse(bookCreationDefaultsSchema, defaults);
+      if (!checked.success) {
+        const refusal = new QuillmereError(
+          "configuration",
+          "默认结构无效，请检查名称、数量和启用状态。",
+        );
+        store.set({ lastError: refusal.detail });
+        throw refusal;
+      }
+      await enqueue({
+        shown: {},
+        apply: (record) => ({
+          ...record,
+          workspaceCreationDefaults: {
+            ...record.workspaceCreationDefaults,
+            [workspaceType]: checked.output,
+          },
+        }),
+      });
+    },
+  };
+}

@@ -1,0 +1,238 @@
+import type { StoreAccess } from "@/application/state";
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import { type AppError, toAppError } from "@/domain/core/app-error";
+import { createPersistenceSchedule } from "./persistence-schedule";
+
+const CONVERSATION_SAVE_DELAY_MS = 2000;
+
+export interface ConversationSaveItem {
+  /** Null for the conversation that is there before the first work. */
+  readonly projectId: string | null;
+  readonly conversation: Conversation;
+  /** Which replacement of the conversation this follows. An item of an older one is stale. */
+  readonly epoch?: number;
+  readonly writeOptions?: ConversationRewrite;
+}
+
+export interface ConversationStorage {
+  saveConversation(conversation: Conversation, options?: ConversationRewrite): Promise<void>;
+  saveWorkspaceConversation(
+    projectId: string,
+    conversation: Conversation,
+    options?: ConversationRewrite,
+  ): Promise<void>;
+}
+
+/**
+ * Keeps conversations on disk while replies stream into them.
+ *
+ * Whether one needs writing is told by its identity, never by comparing messages. When a conversation
+ * is replaced or given up, its epoch rises, and saves captured before can no longer bring it back.
+ */
+export class ConversationPersistence {
+  private readonly pending = new Map<string, ConversationSaveItem>();
+  private readonly epochs = new Map<string, number>();
+  private readonly beingReplaced = new Set<string>();
+  /** What is known to be on disk as it is. */
+  private baseline: ConversationSaveItem | null = null;
+  private beingWritten: ConversationSaveItem | null = null;
+  private running: Promise<void> | null = null;
+  private readonly laterSave = createPersistenceSchedule(() => {
+    this.drain().catch(() => {}); // the save state shows it
+  }, CONVERSATION_SAVE_DELAY_MS);
+
+  constructor(
+    private readonly store: StoreAccess,
+    private readonly storage: ConversationStorage,
+  ) {}
+
+  captureConversation(): ConversationSaveItem {
+    const { activeDocument, conversation } = this.store.get();
+    const projectId = activeDocument?.projectId ?? null;
+    return { projectId, conversation, epoch: this.epochOf(projectId) };
+  }
+
+  scheduleConversation(item: ConversationSaveItem): void {
+    if (this.queue(item)) this.laterSave.schedule();
+  }
+
+  /** Completes when the conversation is on disk; one that is there unchanged is not written. */
+  async flushConversation(item: ConversationSaveItem = this.captureConversation()): Promise<void> {
+    if (this.queue(item)) await this.drainNow(keyOf(item.projectId));
+  }
+
+  async persistConversationNow(
+    item: ConversationSaveItem = this.captureConversation(),
+  ): Promise<void> {
+    if (this.queue(item, "even when unchanged")) await this.drainNow(keyOf(item.projectId));
+  }
+
+  /** Tells what was just loaded, so that it is not written back. */
+  acceptLoadedConversation(item: ConversationSaveItem): void {
+    const mayChange = this.running !== null || this.pending.has(keyOf(item.projectId));
+    if (!mayChange) this.baseline = item;
+    else this.forgetBaseline(item.projectId);
+  }
+
+  /** Writes a conversation in place of the present one; older saves of it are void. */
+  async replaceConversation(item: ConversationSaveItem): Promise<void> {
+    const key = keyOf(item.projectId);
+    const epoch = this.nextEpoch(item.projectId);
+    this.beingReplaced.add(key);
+    this.laterSave.cancel();
+    this.pending.set(key, { ...item, epoch });
+    this.report(item, "unsaved");
+    try {
+      await this.running?.catch(() => {});
+      await this.drain();
+    } finally {
+      this.beingReplaced.delete(key);
+    }
+  }
+
+  abandonConversation({ projectId }: Pick<ConversationSaveItem, "projectId">): void {
+    this.nextEpoch(projectId);
+    this.pending.delete(keyOf(projectId));
+    this.forgetBaseline(projectId);
+    this.laterSave.cancel();
+  }
+
+  /** Puts back a conversation whose replacement failed; the next save writes it. */
+  restoreConversation(item: ConversationSaveItem): void {
+    const epoch = this.nextEpoch(item.projectId);
+    this.pending.set(keyOf(item.projectId), { ...item, epoch });
+    this.forgetBaseline(item.projectId);
+    this.laterSave.cancel();
+  }
+
+  private queue(item: ConversationSaveItem, unchanged?: "even when unchanged"): boolean {
+    const key = keyOf(item.projectId);
+    if (this.isStale(item)) return false;
+    if (this.beingReplaced.has(key) && !item.writeOptions) return false;
+    if (this.beingWritten && isSame(this.beingWritten, item)) return true;
+
+    const isOnDisk = this.baseline !== null && isSame(this.baseline, item);
+    if (unchanged || !isOnDisk || this.pending.has(key)) {
+      this.pending.set(key, item);
+      this.report(item, "unsaved");
+    }
+    return true;
+  }
+
+  /** A drain that runs already may have begun without what is pending now. */
+  private async drainNow(key: string): Promise<void> {
+    this.laterSave.cancel();
+    const earlier = this.running;
+    await this.drain();
+    if (earlier !== null && this.pending.has(key)) await this.drain();
+  }
+
+  private drain(): Promise<void> {
+    if (this.running !== null) return this.running;
+    if (this.pending.size === 0) return Promise.resolve();
+    this.laterSave.cancel();
+    this.running = Promise.resolve()
+      .then(() => this.writePending())
+      .finally(() => {
+        this.running = null;
+      });
+    return this.running;
+  }
+
+  /**
+   * Writes what is pending at the beginning. What a reply brings meanwhile waits for the next time:
+   * it grows faster than a phone writes, and the drain would not end before the run does.
+   */
+  private async writePending(): Promise<void> {
+    for (const key of [...this.pending.keys()]) {
+      const item = this.pending.get(key);
+      this.pending.delete(key);
+      if (!item || this.isStale(item)) continue;
+      this.forgetBaseline(item.projectId);
+      this.beingWritten = item;
+      this.report(item, "saving");
+      try {
+        await this.write(item);
+      } catch (failure) {
+        this.catchUp(item);
+        if (!this.pending.has(key) && !this.isStale(item)) this.pending.set(key, item);
+        this.report(item, "error", toAppError(failure));
+        throw failure;
+      } finally {
+        this.beingWritten = null;
+      }
+      this.confirm(key, item);
+    }
+    if (this.pending.size > 0) this.laterSave.schedule();
+  }
+
+  private write({ projectId, conversation, writeOptions }: ConversationSaveItem): Promise<void> {
+    return projectId === null
+      ? this.storage.saveConversation(conversation, writeOptions)
+      : this.storage.saveWorkspaceConversation(projectId, conversation, writeOptions);
+  }
+
+  private confirm(key: string, written: ConversationSaveItem): void {
+    if (!this.isStale(written)) this.baseline = written;
+    this.catchUp(written);
+    if (this.isStale(written)) return;
+    const isBehind = this.pending.has(key) || this.hasMovedOn(written);
+    this.report(written, isBehind ? "unsaved" : "saved");
+  }
+
+  /** Takes along what was said during the write. */
+  private catchUp(written: ConversationSaveItem): void {
+    const key = keyOf(written.projectId);
+    if (this.beingReplaced.has(key) || !this.hasMovedOn(written)) return;
+    const shown = this.captureConversation();
+    if (shown.conversation.selectedModelId !== written.conversation.selectedModelId) return;
+    this.pending.set(key, shown);
+  }
+
+  private hasMovedOn(written: ConversationSaveItem): boolean {
+    const { projectId, conversation } = this.captureConversation();
+    return projectId === written.projectId && conversation !== written.conversation;
+  }
+
+  private report(
+    { projectId }: ConversationSaveItem,
+    conversationSaveState: "unsaved" | "saving" | "saved" | "error",
+    error: AppError | null = null,
+  ): void {
+    const { activeDocument, conversationSaveError, lastError } = this.store.get();
+    if ((activeDocument?.projectId ?? null) !== projectId) return;
+    const isOver = conversationSaveError !== null && conversationSaveError === lastError;
+    this.store.set({
+      conversationSaveState,
+      conversationSaveError: error,
+      lastError: error ?? (isOver ? null : lastError),
+    });
+  }
+
+  private isStale({ projectId, epoch }: ConversationSaveItem): boolean {
+    return epoch !== undefined && epoch !== this.epochOf(projectId);
+  }
+
+  private epochOf(projectId: string | null): number {
+    return this.epochs.get(keyOf(projectId)) ?? 0;
+  }
+
+  private nextEpoch(projectId: string | null): number {
+    const epoch = this.epochOf(projectId) + 1;
+    this.epochs.set(keyOf(projectId), epoch);
+    return epoch;
+  }
+
+  private forgetBaseline(projectId: string | null): void {
+    if (this.baseline?.projectId === projectId) this.baseline = null;
+  }
+}
+
+function keyOf(projectId: string | null): string {
+  return projectId ?? "legacy";
+}
+
+function isSame(one: ConversationSaveItem, other: ConversationSaveItem): boolean {
+  return one.projectId === other.projectId && one.conversation === other.conversation;
+}

@@ -1,0 +1,139 @@
+import {
+  sameWorkspaceDocument,
+  workspaceDocumentKey,
+  workspaceSelectionIsReadOnly,
+} from "@/application/document-selection";
+import type { StoreAccess } from "@/application/state";
+import { toAppError } from "@/domain/core/app-error";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { createPersistenceSchedule } from "./persistence-schedule";
+
+export interface DocumentSaveItem {
+  readonly selection: WorkspaceDocumentSelection | null;
+  readonly content: string;
+}
+
+export interface DocumentStorage {
+  saveDocument(content: string): Promise<void>;
+  saveWorkspaceDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void>;
+}
+
+/**
+ * Keeps the texts that the author types on disk.
+ *
+ * One drain at a time writes what is pending, the newest text of each document; whoever needs a text
+ * to be safe joins it. Text typed during a write goes out with the next round of the same drain.
+ */
+export class DocumentPersistence {
+  private readonly pending = new Map<string, DocumentSaveItem>();
+  private readonly autoSave = createPersistenceSchedule(() => this.saveScheduled());
+  private running: Promise<void> | null = null;
+
+  constructor(
+    private readonly store: StoreAccess,
+    private readonly storage: DocumentStorage,
+  ) {}
+
+  captureDocument(): DocumentSaveItem {
+    const { activeDocument, document } = this.store.get();
+    return { selection: activeDocument, content: document };
+  }
+
+  scheduleDocument(item: DocumentSaveItem): void {
+    if (!this.store.get().preferences.autoSave) {
+      this.store.set({ saveState: "unsaved" });
+      return;
+    }
+    this.queue(item);
+    this.store.set({ saveState: this.running !== null ? "saving" : "unsaved" });
+    this.autoSave.schedule();
+  }
+
+  cancelScheduledDocument(): void {
+    this.autoSave.cancel();
+    if (this.running === null && this.store.get().saveState === "saving") {
+      this.store.set({ saveState: "unsaved" });
+    }
+  }
+
+  /** Completes when the text is on disk; fails as its write fails. */
+  async flushDocument(item: DocumentSaveItem = this.captureDocument()): Promise<void> {
+    this.autoSave.cancel();
+    this.queue(item);
+    this.store.set({ saveState: "saving" });
+    await this.drain();
+    if (this.pending.size > 0) await this.drain();
+  }
+
+  private saveScheduled(): void {
+    if (this.store.get().preferences.autoSave) {
+      this.drain().catch(() => {}); // the save state shows it
+    } else {
+      this.store.set({ saveState: "unsaved" });
+    }
+  }
+
+  private queue(item: DocumentSaveItem): void {
+    this.pending.set(workspaceDocumentKey(item.selection), item);
+  }
+
+  private drain(): Promise<void> {
+    if (this.running !== null) return this.running;
+    if (this.pending.size === 0) return Promise.resolve();
+    this.autoSave.cancel();
+    this.running = Promise.resolve()
+      .then(() => this.writePending())
+      .finally(() => {
+        this.running = null;
+        if (this.pending.size === 0) this.autoSave.cancel();
+      });
+    return this.running;
+  }
+
+  private async writePending(): Promise<void> {
+    const { get, set } = this.store;
+    set({ saveState: "saving" });
+    try {
+      for (const [key, item] of this.pending) {
+        this.pending.delete(key);
+        await this.write(item).then(
+          () => this.followTyping(item),
+          (failure) => this.retryWithNewerText(key, item, failure),
+        );
+      }
+    } catch (failure) {
+      set({ saveState: "error", lastError: toAppError(failure) });
+      throw failure;
+    }
+    if (get().saveState !== "unsaved") set({ saveState: "saved" });
+  }
+
+  private async write({ selection, content }: DocumentSaveItem): Promise<void> {
+    if (selection === null) {
+      await this.storage.saveDocument(content);
+    } else if (!workspaceSelectionIsReadOnly(this.store.get().workspaceTrees, selection)) {
+      await this.storage.saveWorkspaceDocument(selection, content);
+    }
+  }
+
+  private followTyping(written: DocumentSaveItem): void {
+    const { preferences } = this.store.get();
+    const newer = this.textTypedSince(written);
+    if (newer === null) return;
+    if (preferences.autoSave) this.queue(newer);
+    else this.store.set({ saveState: "unsaved" });
+  }
+
+  private retryWithNewerText(key: string, failed: DocumentSaveItem, failure: unknown): void {
+    if (this.pending.has(key)) return; // a newer text is written next
+    const newer = this.textTypedSince(failed);
+    if (newer === null) throw failure;
+    this.queue(newer);
+  }
+
+  private textTypedSince({ selection, content }: DocumentSaveItem): DocumentSaveItem | null {
+    const shown = this.captureDocument();
+    const isOpen = sameWorkspaceDocument(shown.selection, selection);
+    return isOpen && shown.content !== content ? shown : null;
+  }
+}

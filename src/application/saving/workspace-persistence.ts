@@ -1,0 +1,19 @@
+import type { StoreAccess } from "@/application/state";
+import { ConversationPersistence, type ConversationStorage } from "./conversation-persistence";
+import { DocumentPersistence, type DocumentStorage } from "./document-persistence";
+
+/** What the author writes and says, on its way to the disk. */
+export interface WorkspacePersistence {
+  readonly documents: DocumentPersistence;
+  readonly conversations: ConversationPersistence;
+}
+
+export function createWorkspacePersistence(
+  store: StoreAccess,
+  storage: DocumentStorage & ConversationStorage,
+): WorkspacePersistence {
+  return {
+    documents: new DocumentPersistence(store, storage),
+    conversations: new ConversationPersistence(store, storage),
+  };
+}

@@ -1,0 +1,148 @@
+import {
+  createScriptProjectTemplate,
+  createShortProjectTemplate,
+} from "@/domain/books/book-template";
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import { QuillmereError } from "@/domain/core/app-error";
+import { parse, safeParse } from "@/domain/core/schema";
+import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
+import {
+  PROJECT_PREFIX,
+  type WorkspaceDocumentSelection,
+  type WorkspaceType,
+  workspaceTitleSchema,
+} from "@/domain/core/workspace-records";
+import {
+  selectAvailableModelId,
+  withAvailableSelectedModel,
+} from "@/domain/models/available-model";
+import { createLongProjectTemplate } from "@/domain/novels/novel-template";
+import type { UserPreferences } from "@/domain/preferences/preferences";
+import type { LongProjectReload } from "@/storage/novels/novel-reload";
+import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
+import type { NewProject } from "@/storage/workspace/project-creation";
+import type { SelectedDocument } from "@/storage/workspace/project-documents";
+import type { WorkspaceBootstrap, WorkspaceContentLoad } from "@/storage/workspace/workspace-loads";
+
+export interface WorkspaceCreation {
+  readonly workspaceType: WorkspaceType;
+  readonly title: string;
+  readonly genre?: string;
+}
+
+interface QuillmereServiceOptions {
+  /** False while another window has the author's works open. */
+  claimWorkspace(): Promise<boolean>;
+  readonly workspace: CompositeWorkspaceRepository;
+  /** What makes a new id differ from all others. */
+  createToken(): string;
+  now(): string;
+}
+
+/** Through this the store reaches everything that is kept. */
+export class QuillmereService {
+  /** Changes of the works' structure, titles and order. */
+  readonly changes: ProjectMutationCoordinator;
+  private readonly workspace: CompositeWorkspaceRepository;
+
+  constructor(private readonly options: QuillmereServiceOptions) {
+    this.workspace = options.workspace;
+    this.changes = options.workspace.projects.changes;
+  }
+
+  async bootstrap(): Promise<WorkspaceBootstrap> {
+    if (!(await this.options.claimWorkspace())) {
+      throw new QuillmereError(
+        "busy",
+        "本地工作区已在另一个窗口中打开。请先关闭那个窗口，再重新加载。",
+      );
+    }
+    const opened = await this.workspace.bootstrap();
+    const { conversation, modelSettings, recoveryWarnings } = opened;
+    const usable = withAvailableSelectedModel(conversation, modelSettings, this.options.now());
+    if (usable === conversation) return opened;
+    try {
+      await this.workspace.saveConversation(usable);
+      return { ...opened, conversation: usable };
+    } catch {
+      // One work that takes no changes must not keep the author from all the others.
+      const warning = "会话所选模型已不可用，已临时改用可用模型，但未能保存到会话。";
+      return { ...opened, conversation: usable, recoveryWarnings: [...recoveryWarnings, warning] };
+    }
+  }
+
+  async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {
+    return this.workspace.createProject(await this.newProject(creation));
+  }
+
+  async renameWorkspaceProject(
+    projectId: string,
+    workspaceType: WorkspaceType,
+    title: string,
+  ): Promise<void> {
+    const checked = safeParse(workspaceTitleSchema, title);
+    if (!checked.success) {
+      throw new QuillmereError("configuration", "作品名称不能为空，且最多 256 字。");
+    }
+    await this.changes.renameProject(projectId, workspaceType, checked.output);
+  }
+
+  selectWorkspaceDocument(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
+    return this.workspace.projects.documents.select(selection);
+  }
+
+  reloadWorkspaceLongProject(
+    projectId: string,
+    open: WorkspaceDocumentSelection | null,
+  ): Promise<LongProjectReload> {
+    return this.workspace.projects.reloadLongProject(projectId, open);
+  }
+
+  saveDocument(text: string): Promise<void> {
+    return this.workspace.saveDocument(text);
+  }
+
+  saveWorkspaceDocument(selection: WorkspaceDocumentSelection, text: string): Promise<void> {
+    return this.workspace.projects.documents.save(selection, text);
+  }
+
+  saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
+    return this.workspace.saveConversation(conversation, rewrite);
+  }
+
+  saveWorkspaceConversation(
+    projectId: string,
+    conversation: Conversation,
+    rewrite?: ConversationRewrite,
+  ): Promise<void> {
+    return this.workspace.projects.documents.saveConversation(projectId, conversation, rewrite);
+  }
+
+  savePreferences(preferences: UserPreferences): Promise<void> {
+    return this.workspace.savePreferences(preferences);
+  }
+
+  /** A new work begins as the author's settings say. */
+  private async newProject(creation: WorkspaceCreation): Promise<NewProject> {
+    const { workspaceType, genre } = creation;
+    const { modelSettings, preferences } = await this.workspace.loadSettings();
+    const { short, script, long } = preferences.workspaceCreationDefaults;
+    const input = {
+      projectId: createWorkspaceStableId(PROJECT_PREFIX[workspaceType], this.options.createToken()),
+      title: parse(workspaceTitleSchema, creation.title),
+      genre: genre?.trim() || "其他",
+      now: this.options.now(),
+      selectedModelId: selectAvailableModelId(modelSettings),
+    };
+    switch (workspaceType) {
+      case "short":
+        return createShortProjectTemplate({ ...input, bookDefaults: short });
+      case "script":
+        return createScriptProjectTemplate({ ...input, bookDefaults: script });
+      case "long":
+        return createLongProjectTemplate({ ...input, longDefaults: long });
+    }
+  }
+}

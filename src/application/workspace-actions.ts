@@ -1,0 +1,348 @@
+import type {
+  BookCharacterStructureMutation,
+  BookCharacterStructureSnapshot,
+} from "@/domain/books/character-mutations";
+import type {
+  BookPlotStructureMutation,
+  BookPlotStructureSnapshot,
+} from "@/domain/books/plot-mutations";
+import { toAppError } from "@/domain/core/app-error";
+import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
+import { withAvailableSelectedModel } from "@/domain/models/available-model";
+import type {
+  LongStructureMutation,
+  LongStructureSnapshot,
+} from "@/domain/novels/structure-mutations";
+import type { BookWritingContext } from "@/storage/books/book-structure";
+import { sameWorkspaceDocument } from "./document-selection";
+import type { WorkspacePersistence } from "./saving/workspace-persistence";
+import type { QuillmereService, WorkspaceCreation } from "./service";
+import { canChangeWorkspace, type StoreAccess } from "./state";
+import {
+  type LoadedContentState,
+  mergeLongProjectReload,
+  type WorkspaceViewState,
+  workspaceStateFromDocumentSwitch,
+  workspaceStateFromLoad,
+} from "./view-state";
+
+type BookType = Exclude<WorkspaceType, "long">;
+
+export interface ReorderRequest {
+  /** The order that the author saw; a change of another one is refused. */
+  readonly expectedDocumentIds: readonly string[];
+  readonly documentIds: readonly string[];
+}
+
+/**
+ * How works are created, opened, ordered, renamed, deleted and restructured. An action that may not
+ * begin now does nothing; one that fails leaves its reason in `lastError`. Both give null or false.
+ */
+export interface WorkspaceActions {
+  createWorkspace(creation: WorkspaceCreation): Promise<void>;
+  selectWorkspaceDocument(selection: WorkspaceDocumentSelection): Promise<void>;
+  reorderWorkspaceDocuments(
+    projectId: string,
+    workspaceType: WorkspaceType,
+    request: ReorderRequest,
+  ): Promise<boolean>;
+  renameWorkspaceProject(
+    projectId: string,
+    workspaceType: WorkspaceType,
+    title: string,
+  ): Promise<boolean>;
+  deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<boolean>;
+
+  loadWorkspacePlotStructure(
+    projectId: string,
+    workspaceType: BookType,
+  ): Promise<BookPlotStructureSnapshot | null>;
+  mutateWorkspacePlotStructure(
+    projectId: string,
+    workspaceType: BookType,
+    expectedRevision: number,
+    mutation: BookPlotStructureMutation,
+  ): Promise<BookPlotStructureSnapshot | null>;
+  loadWorkspaceCharacterStructure(
+    projectId: string,
+    workspaceType: BookType,
+  ): Promise<BookCharacterStructureSnapshot | null>;
+  mutateWorkspaceCharacterStructure(
+    projectId: string,
+    workspaceType: BookType,
+    expectedRevision: number,
+    mutation: BookCharacterStructureMutation,
+  ): Promise<BookCharacterStructureSnapshot | null>;
+  loadWorkspaceWritingContext(
+    projectId: string,
+    workspaceType: BookType,
+  ): Promise<BookWritingContext | null>;
+  saveWorkspaceWritingContext(
+    projectId: string,
+    workspaceType: BookType,
+    content: string,
+  ): Promise<BookWritingContext | null>;
+
+  loadWorkspaceLongStructure(projectId: string): Promise<LongStructureSnapshot | null>;
+  mutateWorkspaceLongStructure(
+    projectId: string,
+    expectedRevision: string,
+    mutation: LongStructureMutation,
+  ): Promise<LongStructureSnapshot | null>;
+  syncWorkspaceLongWorldbuilding(
+    projectId: string,
+    expectedRevision: string,
+    sourceProjectId: string,
+  ): Promise<LongStructureSnapshot | null>;
+  saveWorkspaceLongAgentsMd(
+    projectId: string,
+    expectedRevision: string,
+    text: string,
+  ): Promise<LongStructureSnapshot | null>;
+}
+
+interface WorkspaceActionsOptions {
+  readonly store: StoreAccess;
+  readonly service: QuillmereService;
+  readonly persistence: WorkspacePersistence;
+}
+
+/** Changes of a single chapter hold whatever else was changed in the novel since it was drawn. */
+const CHAPTER_CHANGES = new Set<LongStructureMutation["type"]>([
+  "set-chapter-primary-arc",
+  "update-chapter",
+  "delete-chapter",
+]);
+
+export function createWorkspaceActions({
+  store: { get, set },
+  service,
+  persistence: { documents, conversations },
+}: WorkspaceActionsOptions): WorkspaceActions {
+  const { changes } = service;
+
+  /** The frame of every change: nothing else begins meanwhile, and what was typed is safe first. */
+  async function change<T>(refused: T, steps: () => Promise<T>): Promise<T> {
+    if (!canChangeWorkspace(get())) return refused;
+    set({ isSwitchingWorkspace: true, lastError: null });
+    try {
+      return await steps();
+    } catch (failure) {
+      set({ lastError: toAppError(failure) });
+      return refused;
+    } finally {
+      set({ isSwitchingWorkspace: false });
+    }
+  }
+
+  async function load<T>(read: () => Promise<T>): Promise<T | null> {
+    if (get().phase !== "ready") return null;
+    try {
+      return await read();
+    } catch (failure) {
+      set({ lastError: toAppError(failure) });
+      return null;
+    }
+  }
+
+  async function flush(): Promise<void> {
+    if (get().saveState !== "saved") await documents.flushDocument();
+    await conversations.flushConversation();
+  }
+
+  /**
+   * Saving the open chapter may give its novel a new revision. A change that was planned on the one
+   * before is still good, so it goes on with the new one.
+   */
+  async function flushKeepingUp(projectId: string, expectedRevision: string): Promise<string> {
+    const revision = async () => (await changes.loadLongStructure(projectId)).revision;
+    const isUnsaved = get().saveState !== "saved";
+    const isUpToDate = isUnsaved && (await revision()) === expectedRevision;
+    await flush();
+    return isUpToDate ? revision() : expectedRevision;
+  }
+
+  /** Shows a document that was opened. Its conversation may have a model that is gone by now. */
+  function show(opened: LoadedContentState & WorkspaceViewState): void {
+    const projectId = opened.activeDocument?.projectId ?? null;
+    conversations.acceptLoadedConversation({ projectId, conversation: opened.conversation });
+    const conversation = withAvailableSelectedModel(opened.conversation, get().modelSettings);
+    set({ ...opened, conversation, lastError: null, saveState: "saved" });
+    if (conversation !== opened.conversation) {
+      conversations.persistConversationNow().catch(() => {}); // its save state shows it
+    }
+  }
+
+  async function refreshWorkspace(): Promise<void> {
+    show(workspaceStateFromLoad(await service.bootstrap()));
+  }
+
+  async function refreshLongProject(projectId: string): Promise<void> {
+    const { activeDocument } = get();
+    const isActive = activeDocument?.projectId === projectId;
+    const reload = await service
+      .reloadWorkspaceLongProject(projectId, isActive ? activeDocument : null)
+      .catch(() => null); // reading everything again finds out what is wrong
+    const isSameDocument = sameWorkspaceDocument(get().activeDocument, activeDocument);
+    const merged = reload && isSameDocument && mergeLongProjectReload(get(), projectId, reload);
+    if (!merged || (isActive && !reload.document)) return refreshWorkspace();
+
+    const { document } = reload;
+    set({
+      ...merged,
+      ...(isActive && document
+        ? { activeDocument: document.selection, document: document.content }
+        : {}),
+      lastError: null,
+      saveState: "saved",
+    });
+  }
+
+  function refresh(projectId: string, workspaceType: WorkspaceType): Promise<void> {
+    return workspaceType === "long" ? refreshLongProject(projectId) : refreshWorkspace();
+  }
+
+  /**
+   * For changes after which the drawer may show something else than the disk holds. When not even
+   * the present state can be read, the start-up surface takes over.
+   */
+  async function orShowPresent<T>(steps: () => Promise<T>, read: () => Promise<void>): Promise<T> {
+    try {
+      return await steps();
+    } catch (failure) {
+      try {
+        await read();
+      } catch (unreadable) {
+        set({ phase: "error" });
+        throw unreadable;
+      }
+      throw failure;
+    }
+  }
+
+  return {
+    async createWorkspace(creation) {
+      const title = creation.title.trim();
+      if (title === "") return;
+      await change(undefined, async () => {
+        await flush();
+        show(workspaceStateFromLoad(await service.createWorkspace({ ...creation, title })));
+      });
+    },
+
+    async selectWorkspaceDocument(selection) {
+      if (sameWorkspaceDocument(selection, get().activeDocument)) return;
+      await change(undefined, async () => {
+        await flush();
+        const selected = await service.selectWorkspaceDocument(selection);
+        show(workspaceStateFromDocumentSwitch(selected, get()));
+      });
+    },
+
+    reorderWorkspaceDocuments: (projectId, workspaceType, request) =>
+      change(false, async () => {
+        await flush();
+        if (workspaceType === "long") {
+          const { revision } = await changes.loadLongStructure(projectId);
+          const mutation = { type: "reorder-chapters", ...request } as const;
+          await orShowPresent(async () => {
+            await changes.mutateLongStructure(projectId, revision, mutation);
+            await refreshLongProject(projectId);
+          }, refreshWorkspace);
+        } else {
+          const { revision } = await changes.loadBookPlotStructure(projectId, workspaceType);
+          const mutation = { type: "reorder-draft", ...request } as const;
+          await orShowPresent(async () => {
+            await changes.mutateBookPlotStructure(projectId, workspaceType, revision, mutation);
+            await refreshWorkspace();
+          }, refreshWorkspace);
+        }
+        return true;
+      }),
+
+    renameWorkspaceProject: (projectId, workspaceType, title) =>
+      change(false, async () => {
+        await flush();
+        await service.renameWorkspaceProject(projectId, workspaceType, title);
+        await refresh(projectId, workspaceType);
+        return true;
+      }),
+
+    deleteWorkspaceProject: (projectId, workspaceType) =>
+      change(false, async () => {
+        await flush();
+        await changes.deleteProject(projectId, workspaceType);
+        await refreshWorkspace();
+        return true;
+      }),
+
+    loadWorkspacePlotStructure: (...of) => load(() => changes.loadBookPlotStructure(...of)),
+    loadWorkspaceCharacterStructure: (...of) =>
+      load(() => changes.loadBookCharacterStructure(...of)),
+    loadWorkspaceWritingContext: (...of) => load(() => changes.loadBookWritingContext(...of)),
+
+    mutateWorkspacePlotStructure: (...mutation) =>
+      change(null, async () => {
+        await flush();
+        const structure = await changes.mutateBookPlotStructure(...mutation);
+        await refreshWorkspace();
+        return structure;
+      }),
+
+    mutateWorkspaceCharacterStructure: (...mutation) =>
+      change(null, async () => {
+        await flush();
+        const structure = await changes.mutateBookCharacterStructure(...mutation);
+        await refreshWorkspace();
+        return structure;
+      }),
+
+    saveWorkspaceWritingContext: (...context) =>
+      change(null, async () => {
+        await flush();
+        return changes.saveBookWritingContext(...context);
+      }),
+
+    loadWorkspaceLongStructure: (projectId) =>
+      load(async () => {
+        // An automatic save a moment later would make the loaded revision an old one.
+        const { saveState, preferences } = get();
+        if (saveState !== "saved" && preferences.autoSave) {
+          await documents.flushDocument().catch(() => {}); // the save state shows it
+        }
+        return changes.loadLongStructure(projectId);
+      }),
+
+    mutateWorkspaceLongStructure: (projectId, expectedRevision, mutation) =>
+      change(null, async () => {
+        const mutate = async (revision: string) => {
+          const structure = await changes.mutateLongStructure(projectId, revision, mutation);
+          await refreshLongProject(projectId);
+          return structure;
+        };
+        if (!CHAPTER_CHANGES.has(mutation.type)) {
+          return mutate(await flushKeepingUp(projectId, expectedRevision));
+        }
+        await flush();
+        const { revision } = await changes.loadLongStructure(projectId);
+        return orShowPresent(
+          () => mutate(revision),
+          () => refreshLongProject(projectId),
+        );
+      }),
+
+    syncWorkspaceLongWorldbuilding: (projectId, expectedRevision, sourceProjectId) =>
+      change(null, async () => {
+        const revision = await flushKeepingUp(projectId, expectedRevision);
+        const structure = await changes.syncLongWorldbuilding(projectId, revision, sourceProjectId);
+        await refreshLongProject(projectId);
+        return structure;
+      }),
+
+    saveWorkspaceLongAgentsMd: (projectId, expectedRevision, text) =>
+      change(null, async () => {
+        const revision = await flushKeepingUp(projectId, expectedRevision);
+        return changes.saveLongAgentsMd(projectId, revision, text);
+      }),
+  };
+}
