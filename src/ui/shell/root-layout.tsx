@@ -1,12 +1,41 @@
-import { Slot } from "expo-router";
+import { preventAutoHideAsync } from "expo-splash-screen";
 import { StatusBar } from "expo-status-bar";
+import { KeyboardProvider } from "react-native-keyboard-controller";
 import { SafeAreaProvider } from "react-native-safe-area-context";
+import { useAppStore } from "@/ui/app-store";
+import { KitProvider } from "@/ui/kit/kit-provider";
+import { ThemeProvider, useTheme } from "@/ui/theme/theme-provider";
+import { AppBootstrap } from "./app-bootstrap";
+import { NavigationThemeProvider } from "./navigation-theme-provider";
+import { PlainStack } from "./plain-stack";
+import { StoreErrorToast } from "./store-error-toast";
+
+preventAutoHideAsync().catch(() => {}); // there is none in a browser
 
 export function RootLayout() {
+  const appearance = useAppStore((app) => app.preferences.appearance);
   return (
     <SafeAreaProvider>
-      <StatusBar style="auto" />
-      <Slot />
+      <KeyboardProvider statusBarTranslucent navigationBarTranslucent preserveEdgeToEdge>
+        <ThemeProvider preference={appearance}>
+          <NavigationThemeProvider>
+            <KitProvider>
+              <RootStack />
+            </KitProvider>
+          </NavigationThemeProvider>
+        </ThemeProvider>
+      </KeyboardProvider>
     </SafeAreaProvider>
+  );
+}
+
+function RootStack() {
+  const { colorScheme } = useTheme();
+  return (
+    <AppBootstrap>
+      <StoreErrorToast />
+      <StatusBar style={colorScheme === "light" ? "dark" : "light"} />
+      <PlainStack />
+    </AppBootstrap>
   );
 }

@@ -1,0 +1,31 @@
+import { type ComponentProps, useState } from "react";
+import { TextInput, View } from "react-native";
+import { useComponentTheme } from "./component-theme";
+
+/** The platform's text field in a frame that shows the focus. */
+export function FormTextInput({
+  onFocus,
+  onBlur,
+  style,
+  ...field
+}: ComponentProps<typeof TextInput>) {
+  const { colors, styles } = useComponentTheme();
+  const [focused, setFocused] = useState(false);
+  return (
+    <View style={[styles.inputFrame, focused && styles.inputFrameFocused]}>
+      <TextInput
+        placeholderTextColor={colors.faint}
+        {...field}
+        onFocus={(event) => {
+          setFocused(true);
+          onFocus?.(event);
+        }}
+        onBlur={(event) => {
+          setFocused(false);
+          onBlur?.(event);
+        }}
+        style={[styles.input, style, focused && styles.inputFocused]}
+      />
+    </View>
+  );
+}

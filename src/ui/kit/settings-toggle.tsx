@@ -1,0 +1,35 @@
+import { StyleSheet, View } from "react-native";
+import { themedStyles } from "@/ui/theme/themed-styles";
+
+/** The picture of a switch; the row around it is the switch and takes the presses. */
+export function SettingsToggle({ value }: { readonly value: boolean }) {
+  const styles = useStyles();
+  return (
+    <View aria-hidden style={[styles.track, value && styles.trackOn]}>
+      <View style={[styles.thumb, value && styles.thumbOn]} />
+    </View>
+  );
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    track: {
+      width: 42,
+      height: 24,
+      borderRadius: 12,
+      backgroundColor: colors.surfaceSelected,
+      pointerEvents: "none",
+    },
+    trackOn: { backgroundColor: colors.primary },
+    thumb: {
+      position: "absolute",
+      top: 2,
+      left: 2,
+      width: 20,
+      height: 20,
+      borderRadius: 10,
+      backgroundColor: colors.canvas,
+    },
+    thumbOn: { left: 20 },
+  }),
+);

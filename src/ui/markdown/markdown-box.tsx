@@ -1,0 +1,38 @@
+import { memo } from "react";
+import { ScrollView, Text, View } from "react-native";
+import type { MarkdownBlock } from "./blocks";
+import type { MarkdownStyles } from "./markdown-styles";
+import { MarkdownTable } from "./markdown-table";
+
+interface MarkdownBoxProps {
+  readonly block: MarkdownBlock;
+  readonly blockKey: string;
+  readonly styles: MarkdownStyles;
+}
+
+export function isBox({ type }: MarkdownBlock): boolean {
+  return type === "code" || type === "table";
+}
+
+/** Code and tables stand apart as boxes that scroll sideways. */
+export const MarkdownBox = memo(function MarkdownBox({
+  block,
+  blockKey,
+  styles,
+}: MarkdownBoxProps) {
+  if (block.type === "table") {
+    return <MarkdownTable content={block.content} blockKey={blockKey} styles={styles} />;
+  }
+  return (
+    <View style={styles.codeBlock}>
+      {block.type === "code" && block.language !== "" && (
+        <Text style={styles.codeLanguage}>{block.language}</Text>
+      )}
+      <ScrollView horizontal nestedScrollEnabled>
+        <Text selectable style={styles.codeText}>
+          {block.content}
+        </Text>
+      </ScrollView>
+    </View>
+  );
+});

@@ -1,0 +1,22 @@
+import { useMemo } from "react";
+import { useTheme } from "@/ui/theme/theme-provider";
+import { useReadingTypography } from "@/ui/theme/use-reading-typography";
+import { createMarkdownStyles, type MarkdownVariant } from "./markdown-styles";
+import { MarkdownText } from "./markdown-text";
+
+interface MessageMarkdownProps {
+  readonly content: string;
+  readonly variant?: MarkdownVariant;
+}
+
+/** Markdown as the author reads it: replies of agents, entries of libraries, previews. */
+export function MessageMarkdown({ content, variant = "message" }: MessageMarkdownProps) {
+  const { colors } = useTheme();
+  const typography = useReadingTypography();
+  const reading = variant === "document" ? typography.editor : typography.conversation;
+  const styles = useMemo(
+    () => createMarkdownStyles(colors, reading, variant),
+    [colors, reading, variant],
+  );
+  return <MarkdownText content={content} styles={styles} />;
+}

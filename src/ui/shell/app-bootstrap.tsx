@@ -1,0 +1,56 @@
+import { hideAsync } from "expo-splash-screen";
+import { type ReactNode, useEffect } from "react";
+import { StyleSheet, View } from "react-native";
+import { useAppStore } from "@/ui/app-store";
+import { useTheme } from "@/ui/theme/theme-provider";
+import { BootstrapView } from "./bootstrap-view";
+
+/** Opens the workspace. No screen of the app exists before it is open, or after it broke. */
+export function AppBootstrap({ children }: { readonly children: ReactNode }) {
+  const phase = useAppStore((app) => app.phase);
+  const failure = useAppStore((app) => app.lastError?.message);
+  const initialize = useAppStore((app) => app.initialize);
+  useEffect(() => {
+    void initialize();
+  }, [initialize]);
+
+  if (phase === "booting") {
+    return (
+      <StartupSurface key="loading" ready={false}>
+        <BootstrapView />
+      </StartupSurface>
+    );
+  }
+  return (
+    <StartupSurface key="ready" ready>
+      {phase === "ready" ? (
+        children
+      ) : (
+        <BootstrapView
+          failure={failure ?? "本地工作区初始化失败，请重试。"}
+          onReload={() => void initialize()}
+        />
+      )}
+    </StartupSurface>
+  );
+}
+
+interface StartupSurfaceProps {
+  readonly ready: boolean;
+  readonly children: ReactNode;
+}
+
+/** The system's splash screen stays until there is something to look at. */
+function StartupSurface({ ready, children }: StartupSurfaceProps) {
+  const { colors } = useTheme();
+  const showApp = () => {
+    if (ready) hideAsync().catch(() => {}); // it is hidden already
+  };
+  return (
+    <View style={[styles.surface, { backgroundColor: colors.canvas }]} onLayout={showApp}>
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ surface: { flex: 1 } });

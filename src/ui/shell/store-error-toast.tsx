@@ -1,0 +1,13 @@
+import { useEffect } from "react";
+import { useAppStore } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/app-toast";
+
+/** Tells the author each new error of the store, once. */
+export function StoreErrorToast() {
+  const error = useAppStore((app) => app.lastError);
+  const { showError } = useAppToast();
+  useEffect(() => {
+    if (error !== null) showError(error.message);
+  }, [error, showError]);
+  return null;
+}

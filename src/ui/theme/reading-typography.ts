@@ -1,0 +1,50 @@
+import { scaleLineHeight, type UserPreferences } from "@/domain/preferences/preferences";
+import { fontFamilies } from "./design-tokens";
+
+/** How texts look where the author reads and writes them for hours. */
+export interface ReadingTypography {
+  readonly conversation: ReadingTextStyle;
+  readonly composer: ReadingTextStyle;
+  readonly editor: ReadingTextStyle;
+}
+
+export interface ReadingTextStyle {
+  readonly fontFamily: string;
+  readonly fontSize: number;
+  readonly lineHeight: number;
+  readonly letterSpacing?: number;
+}
+
+export type ReadingPreferences = Pick<
+  UserPreferences,
+  "conversationFontFamily" | "conversationFontSize" | "editorFontFamily" | "editorFontSize"
+>;
+
+export function createReadingTypography(preferences: ReadingPreferences): ReadingTypography {
+  const conversation = {
+    fontFamily: resolveConversationFontFamily(preferences.conversationFontFamily),
+    fontSize: preferences.conversationFontSize,
+  };
+  const editorFontSize = preferences.editorFontSize;
+  return {
+    conversation: { ...conversation, lineHeight: scaleLineHeight(conversation.fontSize, 14, 25) },
+    composer: { ...conversation, lineHeight: scaleLineHeight(conversation.fontSize, 14, 22) },
+    editor: {
+      fontFamily: resolveEditorFontFamily(preferences.editorFontFamily),
+      fontSize: editorFontSize,
+      lineHeight: scaleLineHeight(editorFontSize, 17, 31),
+      letterSpacing: 0.35,
+    },
+  };
+}
+
+export function resolveConversationFontFamily(
+  choice: ReadingPreferences["conversationFontFamily"],
+): string {
+  return choice === "system" ? fontFamilies.ui : "sans-serif";
+}
+
+export function resolveEditorFontFamily(choice: ReadingPreferences["editorFontFamily"]): string {
+  if (choice === "song") return fontFamilies.editor;
+  return choice === "kai" || choice === "fangsong" ? "serif" : "sans-serif";
+}
