@@ -200,12 +200,15 @@ function validateBindings(
   beats: ReadonlyMap<string, PlacedBeat>,
   addIssue: ReportIssue,
 ): void {
-  const decidedBy = new Map(
-    ledger.commits.map(({ id, placementIds, foreshadowingBeatIds }) => [
-      id,
-      new Set([...placementIds, ...foreshadowingBeatIds]),
-    ]),
-  );
+  const commits = new Map(ledger.commits.map((commit) => [commit.id, commit]));
+  const commitsDeciding = new Map<string, string[]>();
+  for (const { id, placementIds, foreshadowingBeatIds } of commits.values()) {
+    for (const decided of [...placementIds, ...foreshadowingBeatIds]) {
+      const deciding = commitsDeciding.get(decided);
+      if (deciding) deciding.push(id);
+      else commitsDeciding.set(decided, [id]);
+    }
+  }
   const validateBinding = (
     { id, commitId }: { readonly id: string; readonly commitId: string | null },
     chapterId: string | undefined,
@@ -217,9 +220,8 @@ function validateBindings(
     if (covering && commitId !== covering.id) addIssue(path, messages.undecided);
     if (commitId === null) return;
     if (!covering) addIssue(path, messages.early);
-    const decided = decidedBy.get(commitId);
-    if (!decided) addIssue(path, messages.unknown);
-    else if (!decided.has(id)) addIssue(path, messages.unlisted);
+    if (!commits.has(commitId)) addIssue(path, messages.unknown);
+    else if (!commitsDeciding.get(id)?.includes(commitId)) addIssue(path, messages.unlisted);
   };
   plot.narrativePlacements.forEach((placement, i) => {
     const place = ["plot", "narrativePlacements", i];

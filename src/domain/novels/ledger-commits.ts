@@ -128,13 +128,15 @@ export function indexLedgerCommitMemberships(
   commits.forEach((commit, i) => {
     const isBatch = batchChapterIds(commit) !== undefined;
     longLedgerCommitChapterIds(commit).forEach((chapterId, j) => {
-      const field = isBatch ? ["chapterCardIds", j] : ["chapterCardId"];
-      const path = ["ledger", "commits", i, ...field];
+      const report = (message: string) => {
+        const field = isBatch ? ["chapterCardIds", j] : ["chapterCardId"];
+        addIssue(["ledger", "commits", i, ...field], message);
+      };
       if (!cards.has(chapterId)) {
-        addIssue(path, "Ledger commit must reference an existing chapter card.");
+        report("Ledger commit must reference an existing chapter card.");
       }
       if (memberships.has(chapterId)) {
-        addIssue(path, `Duplicate committed chapter: ${chapterId}`);
+        report(`Duplicate committed chapter: ${chapterId}`);
       } else {
         memberships.set(chapterId, commit);
       }

@@ -14,7 +14,7 @@ import {
   LongWorkspaceFeatureSettingsSchema,
 } from "@/domain/novels/worldbuilding";
 
-const MAX_NOVEL_ENTRIES = 10_000;
+export const MAX_NOVEL_ENTRIES = 10_000;
 
 const templateKeySchema = v.pipe(v.string(), v.regex(/^[a-z][a-z0-9_-]{0,95}$/, "模板标识无效。"));
 
