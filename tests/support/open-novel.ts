@@ -1,11 +1,10 @@
-import { composeApp } from "@/application/compose";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { projectRootPath } from "@/storage/files/project-paths";
+import { selectedSession, WORKSPACE_SESSION_FILE } from "@/storage/workspace/session";
 import { openedDocument } from "./novel-storage";
+import { WRITTEN_AT } from "./small-novel";
 import { smallNovelManifest } from "./small-novel-manifest";
-import { storageOn, textsIn } from "./storage";
 
 interface OpenNovel {
   readonly novel: LongWorkspaceIndex;
@@ -20,20 +19,16 @@ export async function writeOpenNovel(
   files: DeviceFiles,
   { novel, documentId, texts }: OpenNovel,
 ): Promise<void> {
-  const device = memoryPlatform();
-  await device.claimWorkspace();
-  const { backend } = storageOn(device);
+  const write = (path: string, text: string) => files.writeText(`quillmere-v1/${path}`, text);
   const root = projectRootPath("long", novel.bookId);
-  const manifest = { ...smallNovelManifest(), id: novel.bookId };
-  await backend.write(`${root}/quillmere.json`, JSON.stringify(manifest));
-  await backend.write(`${root}/long/index.json`, JSON.stringify(novel));
+  await write(
+    `${root}/quillmere.json`,
+    JSON.stringify({ ...smallNovelManifest(), id: novel.bookId }),
+  );
+  await write(`${root}/long/index.json`, JSON.stringify(novel));
   for (const [id, text] of Object.entries(texts)) {
-    await backend.write(`${root}/${openedDocument(novel, id).documentPath}`, text);
+    await write(`${root}/${openedDocument(novel, id).documentPath}`, text);
   }
-  const app = composeApp(device).getState();
-  await app.initialize();
-  await app.selectWorkspaceDocument(openedDocument(novel, documentId));
-  for (const [path, text] of Object.entries(await textsIn(backend))) {
-    await files.writeText(`quillmere-v1/${path}`, text);
-  }
+  const session = selectedSession(openedDocument(novel, documentId), WRITTEN_AT);
+  await write(WORKSPACE_SESSION_FILE, JSON.stringify(session));
 }
