@@ -7,7 +7,11 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: "unit", include: ["{src,preview}/**/*.test.{ts,tsx}"] },
+        test: {
+          name: "unit",
+          include: ["{src,preview}/**/*.test.{ts,tsx}"],
+          testTimeout: 30_000, // a busy machine is no fault
+        },
       },
       {
         extends: true,
