@@ -60,11 +60,13 @@ export class QuillmereService {
       );
     }
     const opened = await this.workspace.bootstrap();
-    const { conversation, modelSettings, recoveryWarnings } = opened;
+    const { conversation, modelSettings, recoveryWarnings, workspace } = opened;
     const usable = withAvailableSelectedModel(conversation, modelSettings, this.options.now());
     if (usable === conversation) return opened;
     try {
-      await this.workspace.saveConversation(usable);
+      if (workspace) {
+        await this.saveWorkspaceConversation(workspace.activeDocument.projectId, usable);
+      } else await this.saveConversation(usable);
       return { ...opened, conversation: usable };
     } catch {
       // One work that takes no changes must not keep the author from all the others.

@@ -35,9 +35,10 @@ describe("the start", () => {
     await app.getState().initialize();
     expect(app.getState()).toMatchObject({ phase: "error", lastError: { code: "busy" } });
 
-    writes.failNext = "writeText";
+    writes.failEvery = true;
     const restarted = composeApp(writes.over(memoryPlatform({ disk: disk.afterPowerCut() })));
     await restarted.getState().initialize();
+    writes.failEvery = false;
     expect(restarted.getState().lastError?.message).toBe("无法写入本地工作区文件。");
     await restarted.getState().initialize();
     expect(restarted.getState()).toMatchObject({ phase: "ready", lastError: null });

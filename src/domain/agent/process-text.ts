@@ -1,3 +1,4 @@
+import { isHighSurrogate } from "@/domain/core/surrogates";
 import type { WritingAgentEvent } from "./run-events";
 import { MAX_AGENT_TEXT_EVENT_LENGTH, type SubagentActivity } from "./subagents";
 
@@ -77,9 +78,4 @@ function textPieces(text: string): readonly string[] {
     start = end;
   } while (start < text.length);
   return pieces;
-}
-
-/** The first half of a character that takes two units. */
-function isHighSurrogate(unit: number): boolean {
-  return unit >= 0xd800 && unit <= 0xdbff;
 }

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { catalogInteropIdSchema } from "@/domain/catalog/catalog-ids";
+import { libraryProposalReferenceSchema } from "@/domain/conversation/chat-message";
 import {
   contextCompactionErrorSchema,
   contextCompactionLevelSchema,
@@ -9,6 +9,7 @@ import {
 } from "@/domain/conversation/context-compaction";
 import { appErrorSchema } from "@/domain/core/app-error";
 import { type RecordOf, rules } from "@/domain/core/schema";
+import { byTag } from "@/domain/core/tagged";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import { agentQuestionSchema } from "./questions";
@@ -45,90 +46,87 @@ const toolCallFields = {
   toolName: v.picklist(WRITING_AGENT_EVENT_TOOL_NAMES),
 };
 
-/** The events by type. They are tried in turn, so the most frequent ones lead. */
-const eventByTypeSchema = v.variant("type", [
-  v.strictObject({ ...runFields, type: v.literal("text-delta"), delta: v.string() }),
-  v.strictObject({ ...runFields, type: v.literal("thinking-delta"), delta: v.string() }),
-  v.strictObject({ ...runFields, ...subagentProgressFields }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("tool-start"),
-    ...toolCallFields,
-    inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
-  }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("tool-end"),
-    ...toolCallFields,
-    status: v.picklist(["succeeded", "failed", "cancelled"]),
-    resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
-  }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("context-usage"),
-    contextTokens: wholeNumberSchema(1),
-  }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("proposal-staged"),
-    proposalId: prefixedWorkspaceIdSchema("proposal"),
-    proposalRevision: wholeNumberSchema(1),
-    summary: trimmedTextSchema(1, 2000),
-  }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("run-start"),
-    // What the author had in focus.
-    activeTarget: v.nullable(writingAgentTargetSchema),
-  }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("run-end"),
-    status: v.picklist(["completed", "cancelled", "failed"]),
-    message: textSchema(0, 2000),
-    error: v.exactOptional(appErrorSchema),
-  }),
-  v.strictObject({ ...runFields, type: v.literal("question"), question: agentQuestionSchema }),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("retry-scheduled"),
-    ...agentRetryFields,
-    // UTF-16 units of the reply that the failed attempt had streamed, and that go with it.
-    discardedTextLength: v.exactOptional(wholeNumberSchema(1)),
-  }),
-  v.pipe(
+const eventByTypeSchema = byTag(
+  v.variant("type", [
     v.strictObject({
       ...runFields,
-      type: v.literal("context-compaction"),
-      phase: v.picklist(["started", "completed", "failed"]),
-      reason: contextCompactionReasonSchema,
-      level: v.exactOptional(contextCompactionLevelSchema),
-      tokensBefore: v.exactOptional(wholeNumberSchema(0)),
-      tokensAfter: v.exactOptional(wholeNumberSchema(0)),
-      checkpoint: v.exactOptional(conversationCheckpointSchema),
-      errorMessage: v.exactOptional(contextCompactionErrorSchema),
-      summaryModelFallback: v.exactOptional(v.boolean()),
+      type: v.literal("run-start"),
+      // What the author had in focus.
+      activeTarget: v.nullable(writingAgentTargetSchema),
     }),
-    rules((event, report) =>
-      validateContextCompactionShape({ ...event, failed: event.phase === "failed" }, report),
+    v.strictObject({ ...runFields, type: v.literal("thinking-delta"), delta: v.string() }),
+    v.strictObject({ ...runFields, type: v.literal("text-delta"), delta: v.string() }),
+    v.strictObject({
+      ...runFields,
+      type: v.literal("tool-start"),
+      ...toolCallFields,
+      inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
+    }),
+    v.strictObject({
+      ...runFields,
+      type: v.literal("tool-end"),
+      ...toolCallFields,
+      status: v.picklist(["succeeded", "failed", "cancelled"]),
+      resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
+    }),
+    v.strictObject({
+      ...runFields,
+      type: v.literal("proposal-staged"),
+      proposalId: prefixedWorkspaceIdSchema("proposal"),
+      proposalRevision: wholeNumberSchema(1),
+      summary: trimmedTextSchema(1, 2000),
+    }),
+    v.strictObject({
+      ...runFields,
+      type: v.literal("library-proposal-staged"),
+      summary: textSchema(0, 2000),
+      reference: libraryProposalReferenceSchema,
+    }),
+    v.strictObject({ ...runFields, type: v.literal("question"), question: agentQuestionSchema }),
+    v.strictObject({
+      ...runFields,
+      type: v.literal("context-usage"),
+      contextTokens: wholeNumberSchema(1),
+    }),
+    v.pipe(
+      v.strictObject({
+        ...runFields,
+        type: v.literal("context-compaction"),
+        phase: v.picklist(["started", "completed", "failed"]),
+        reason: contextCompactionReasonSchema,
+        level: v.exactOptional(contextCompactionLevelSchema),
+        tokensBefore: v.exactOptional(wholeNumberSchema(0)),
+        tokensAfter: v.exactOptional(wholeNumberSchema(0)),
+        checkpoint: v.exactOptional(conversationCheckpointSchema),
+        errorMessage: v.exactOptional(contextCompactionErrorSchema),
+        summaryModelFallback: v.exactOptional(v.boolean()),
+      }),
+      rules((event, report) =>
+        validateContextCompactionShape({ ...event, failed: event.phase === "failed" }, report),
+      ),
     ),
-  ),
-  v.strictObject({
-    ...runFields,
-    type: v.literal("library-proposal-staged"),
-    summary: textSchema(0, 2000),
-    reference: v.strictObject({
-      id: textSchema(1, 512),
-      domain: v.picklist(["skill", "material"]),
-      libraryId: catalogInteropIdSchema,
+    v.strictObject({
+      ...runFields,
+      type: v.literal("retry-scheduled"),
+      ...agentRetryFields,
+      // UTF-16 units of the reply that the failed attempt had streamed, and that go with it.
+      discardedTextLength: v.exactOptional(wholeNumberSchema(1)),
     }),
-  }),
-  v.strictObject({ ...runFields, ...subagentPlanProgressFields }),
-  v.pipe(
-    v.strictObject({ ...runFields, ...subagentDrawProgressFields }),
-    rules((draw, report) => validateSubagentDrawProgress(draw, report)),
-  ),
-]);
+    v.strictObject({
+      ...runFields,
+      type: v.literal("run-end"),
+      status: v.picklist(["completed", "cancelled", "failed"]),
+      message: textSchema(0, 2000),
+      error: v.exactOptional(appErrorSchema),
+    }),
+    v.strictObject({ ...runFields, ...subagentProgressFields }),
+    v.strictObject({ ...runFields, ...subagentPlanProgressFields }),
+    v.pipe(
+      v.strictObject({ ...runFields, ...subagentDrawProgressFields }),
+      rules((draw, report) => validateSubagentDrawProgress(draw, report)),
+    ),
+  ]),
+);
 
 /** What happens in a run, from one "run-start" to one "run-end". */
 export const writingAgentEventSchema = v.pipe(

@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import type { RecordOf, ReportIssue } from "@/domain/core/schema";
+import { byTag } from "@/domain/core/tagged";
 import {
   textSchema,
   trimmedTextSchema,
@@ -81,53 +82,55 @@ export const agentRetryFields = {
 };
 
 /** What happens inside one child run. */
-export const subagentActivitySchema = v.variant("type", [
-  v.strictObject({ type: v.literal("thinking-delta"), delta: deltaSchema }),
-  v.strictObject({ type: v.literal("text-delta"), delta: deltaSchema }),
-  v.strictObject({
-    type: v.literal("tool-start"),
-    toolCallId: runtimeIdSchema,
-    toolName: toolNameSchema,
-    inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
-  }),
-  v.strictObject({
-    type: v.literal("tool-end"),
-    toolCallId: runtimeIdSchema,
-    toolName: toolNameSchema,
-    resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
-    status: v.picklist(["succeeded", "failed", "cancelled"]),
-  }),
-  v.strictObject({
-    type: v.literal("usage"),
-    // One attempt of the model: a repeated id replaces the figures reported before.
-    observationId: runtimeIdSchema,
-    turnId: runtimeIdSchema,
-    attempt: wholeNumberSchema(1),
-    modelConfigId: runtimeIdSchema,
-    status: v.picklist(["completed", "failed", "cancelled"]),
-    input: tokensSchema,
-    output: tokensSchema,
-    cacheRead: tokensSchema,
-    cacheWrite: tokensSchema,
-    totalTokens: tokensSchema,
-  }),
-  v.strictObject({
-    type: v.literal("started"),
-    task: v.exactOptional(textSchema(0, SUBAGENT_TASK_TEXT_MAX_LENGTH)),
-  }),
-  v.strictObject({
-    type: v.literal("model"),
-    modelConfigId: runtimeIdSchema,
-    label: textSchema(0, 200),
-    thinkingLevel: textSchema(0, 120),
-  }),
-  v.strictObject({ type: v.literal("retry-scheduled"), ...agentRetryFields }),
-  v.strictObject({
-    type: v.literal("completed"),
-    status: v.picklist(["completed", "failed", "cancelled", "skipped"]),
-    summary: textSchema(0, 20_000),
-  }),
-]);
+export const subagentActivitySchema = byTag(
+  v.variant("type", [
+    v.strictObject({
+      type: v.literal("started"),
+      task: v.exactOptional(textSchema(0, SUBAGENT_TASK_TEXT_MAX_LENGTH)),
+    }),
+    v.strictObject({
+      type: v.literal("model"),
+      modelConfigId: runtimeIdSchema,
+      label: textSchema(0, 200),
+      thinkingLevel: textSchema(0, 120),
+    }),
+    v.strictObject({ type: v.literal("thinking-delta"), delta: deltaSchema }),
+    v.strictObject({ type: v.literal("text-delta"), delta: deltaSchema }),
+    v.strictObject({
+      type: v.literal("tool-start"),
+      toolCallId: runtimeIdSchema,
+      toolName: toolNameSchema,
+      inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
+    }),
+    v.strictObject({
+      type: v.literal("tool-end"),
+      toolCallId: runtimeIdSchema,
+      toolName: toolNameSchema,
+      resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
+      status: v.picklist(["succeeded", "failed", "cancelled"]),
+    }),
+    v.strictObject({ type: v.literal("retry-scheduled"), ...agentRetryFields }),
+    v.strictObject({
+      type: v.literal("usage"),
+      // One attempt of the model: a repeated id replaces the figures reported before.
+      observationId: runtimeIdSchema,
+      turnId: runtimeIdSchema,
+      attempt: wholeNumberSchema(1),
+      modelConfigId: runtimeIdSchema,
+      status: v.picklist(["completed", "failed", "cancelled"]),
+      input: tokensSchema,
+      output: tokensSchema,
+      cacheRead: tokensSchema,
+      cacheWrite: tokensSchema,
+      totalTokens: tokensSchema,
+    }),
+    v.strictObject({
+      type: v.literal("completed"),
+      status: v.picklist(["completed", "failed", "cancelled", "skipped"]),
+      summary: textSchema(0, 20_000),
+    }),
+  ]),
+);
 export type SubagentActivity = RecordOf<typeof subagentActivitySchema>;
 
 /** One activity of a child run, as runs report it and chat messages keep it. */

@@ -13,7 +13,7 @@ export const CATALOG_ID_PREFIXES = [
 const STABLE_ID = /^[a-z][a-z0-9]*_[a-z0-9][a-z0-9_-]{0,126}$/;
 const TOKEN = /^[a-z0-9][a-z0-9_-]{0,110}$/;
 const SEED_MAX_LENGTH = 90;
-const INTEROP_ID_MAX_LENGTH = 512;
+export const INTEROP_ID_MAX_LENGTH = 512;
 
 export function isCatalogStableId(id: string): boolean {
   return STABLE_ID.test(id);

@@ -20,7 +20,7 @@ const revisionSchema = wholeNumberSchema(0);
 const genreSchema = textSchema(0, 256);
 
 /** Where a library, group or entry from the community came from. */
-export const marketplaceSourceSchema = v.strictObject({
+const marketplaceSourceSchema = v.strictObject({
   contentType: v.picklist(["group", "library", "skill"]),
   contentId: trimmedTextSchema(1, 512),
   version: wholeNumberSchema(1),

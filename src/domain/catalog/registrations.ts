@@ -65,14 +65,20 @@ export const catalogLibrarySnapshotSchema = v.pipe(
     skillGroups: v.pipe(v.array(skillGroupManifestSchema), v.maxLength(MAX_PROJECTS)),
     projectDiagnostics: v.pipe(v.array(catalogProjectDiagnosticSchema), v.maxLength(MAX_PROJECTS)),
   }),
-  rules(({ materials, materialGroups, skills, skillGroups }, report) => {
-    const domains = [materials, materialGroups, skills, skillGroups];
-    if (!domains.every((projects) => uniqueCatalogValues(projects.map(({ id }) => id)))) {
-      report([], "Catalog project ids must be unique.");
-    }
-  }),
+  rules((snapshot, report) => validateSnapshotIds(snapshot, report)),
 );
 export type CatalogLibrarySnapshot = RecordOf<typeof catalogLibrarySnapshotSchema>;
+
+/** Only projects of one domain need ids of their own. */
+function validateSnapshotIds(
+  { materials, materialGroups, skills, skillGroups }: CatalogLibrarySnapshot,
+  report: ReportIssue,
+): void {
+  const domains = [materials, materialGroups, skills, skillGroups];
+  if (!domains.every((projects) => uniqueCatalogValues(projects.map(({ id }) => id)))) {
+    report([], "Catalog project ids must be unique.");
+  }
+}
 
 export function validateCatalogRegistrations(
   registrations: readonly CatalogProjectRegistration[],

@@ -24,6 +24,7 @@ test("a work's bindings are its own, by known kinds, a thousand each at most", (
   expect(withSkills({ ...skills, plot: Array.from({ length: 1000 }, () => "lib") })).toBe(true);
   expect(withSkills({ ...skills, plot: Array.from({ length: 1001 }, () => "lib") })).toBe(false);
   expect(withSkills({ ...skills, plot: ["../lib"] })).toBe(false);
+  expect(withSkills({ ...skills, plot: [`${"a".repeat(511)}_1`] })).toBe(false);
 });
 
 test("bound libraries are listed by kind, materials first", () => {

@@ -8,7 +8,7 @@ import {
   workspaceTimestampSchema,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
-import { isCatalogInteropId } from "./catalog-ids";
+import { INTEROP_ID_MAX_LENGTH, isCatalogInteropId } from "./catalog-ids";
 import { MATERIAL_KINDS, SKILL_KINDS } from "./catalog-kinds";
 
 export const AGENT_MATERIAL_KINDS = MATERIAL_KINDS;
@@ -20,6 +20,7 @@ export type ResourceDomain = v.InferOutput<typeof resourceDomainSchema>;
 /** The id of a library or entry, safe to be part of a runtime id. */
 export const resourceCatalogIdSchema = v.pipe(
   v.string(),
+  v.maxLength(INTEROP_ID_MAX_LENGTH),
   v.check(isCatalogInteropId, "Expected a safe Catalog identifier."),
 );
 

@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse, type RecordOf, safeParse } from "@/domain/core/schema";
+import { textStart } from "@/domain/core/surrogates";
 import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 
 export const ATTACHMENT_MAX_ITEMS = 8;
@@ -87,7 +88,7 @@ export function textAttachment({ id, name, size, text }: PickedTextFile): Prompt
   }
   return parse(promptAttachmentSchema, {
     id,
-    name: shortName(name),
+    name: textStart(name, NAME_MAX_LENGTH),
     size,
     kind: "text",
     mediaType: /\.(md|markdown)$/i.test(name) ? "text/markdown" : "text/plain",
@@ -97,11 +98,6 @@ export function textAttachment({ id, name, size, text }: PickedTextFile): Prompt
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they tell a binary file from a text
 const BINARY_CONTENT = /[\0-\x08\x0B\f\x0E-\x1F\uFFFD]/;
-
-function shortName(name: string): string {
-  // Half of a character can't be written to a file.
-  return name.slice(0, NAME_MAX_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
-}
 
 /** The text that a model reads for a prompt and its attachments. */
 export function promptWithAttachments(

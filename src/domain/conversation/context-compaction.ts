@@ -66,7 +66,7 @@ export function migrateContextCompactionSettings(
 }
 
 function referencesSchema(most: number) {
-  return v.optional(v.pipe(v.array(trimmedTextSchema(1, 300)), v.maxLength(most)), []);
+  return v.exactOptional(v.pipe(v.array(trimmedTextSchema(1, 300)), v.maxLength(most)), []);
 }
 
 /** What the summarised turns had read, proposed and used. */

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { digestSchema } from "@/domain/core/workspace-records";
 
 /** UTF-16 units of text in one leaf. */
 export const CONVERSATION_BLOB_CHUNK_UNITS = 16_384;
@@ -12,7 +13,7 @@ export const CONVERSATION_BLOB_MAX_TEXT_UNITS = 536_870_888;
 
 /** Names a node by the SHA-256 of its file. */
 export const conversationBlobReferenceSchema = v.strictObject({
-  hash: v.pipe(v.string(), v.regex(/^[a-f0-9]{64}$/)),
+  hash: digestSchema,
 });
 export type ConversationBlobReference = Readonly<
   v.InferOutput<typeof conversationBlobReferenceSchema>

@@ -1,17 +1,17 @@
 import { expect, test } from "vitest";
 import type { ChatMessage } from "./chat-message";
+import { mergeConversationCommittedFacts } from "./committed-facts";
 import {
   type Conversation,
   type ConversationSession,
   createEmptyConversation,
 } from "./conversation";
+import { normalizeInterruptedConversation } from "./interrupted-work";
 import {
   allConversationMessages,
   beginConversationSession,
   conversationSessions,
   deleteConversationSession,
-  mergeConversationCommittedFacts,
-  normalizeInterruptedConversation,
   selectConversationSession,
   setConversationWebSearch,
 } from "./sessions";

@@ -1,9 +1,6 @@
 import type { ChatMessage } from "./chat-message";
 import type { Conversation, ConversationSession } from "./conversation";
 
-export { mergeConversationCommittedFacts } from "./committed-facts";
-export { normalizeInterruptedConversation } from "./interrupted-work";
-
 /** The open session in the form that earlier ones have. */
 export function activeConversationSession(conversation: Conversation): ConversationSession {
   const { agentTeamMode, webSearchEnabled } = conversation;

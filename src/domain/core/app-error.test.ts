@@ -40,6 +40,11 @@ test.each([
   }
 });
 
+test("a failure without any message is told like every unknown one", () => {
+  const failure = Object.assign(new Error(), { message: undefined });
+  expect(toAppError(failure)).toEqual({ code: "unknown", message: "发生未知错误，请重试。" });
+});
+
 test("a known failure stays what it is", () => {
   const failure = new QuillmereError("server", "服务不可用。", 503);
   expect(toAppError(failure)).toEqual({ code: "server", message: "服务不可用。", status: 503 });

@@ -69,7 +69,7 @@ const CONFIDENTIAL =
 
 function storageError(failure: unknown): AppError | undefined {
   if (!(failure instanceof Error)) return undefined;
-  const message = MESSAGE_BY_KIND.get(failure.name) ?? failure.message.trim();
+  const message = MESSAGE_BY_KIND.get(failure.name) ?? `${failure.message}`.trim(); // may be missing
   const shown =
     MESSAGE_BY_KIND.has(failure.name) ||
     (STORAGE_WORDS.test(message) && !CONFIDENTIAL.test(message));

@@ -1,4 +1,5 @@
 import type { PromptAttachment } from "@/domain/conversation/attachments";
+import { isHighSurrogate, isLowSurrogate } from "./surrogates";
 
 /** What one character costs. The phone runs no tokenizer: an estimate has to do. */
 export interface TextTokenWeights {
@@ -54,12 +55,4 @@ export function estimateChatMessageTokens({ content, attachments = [] }: SentMes
 
 export function estimateChatMessagesTokens(messages: readonly SentMessage[]): number {
   return messages.reduce((sum, message) => sum + estimateChatMessageTokens(message), 0);
-}
-
-function isHighSurrogate(unit: number): boolean {
-  return unit >= 0xd800 && unit <= 0xdbff;
-}
-
-function isLowSurrogate(unit: number): boolean {
-  return unit >= 0xdc00 && unit <= 0xdfff;
 }

@@ -9,13 +9,14 @@ import {
   type ModelSettings,
   modelConfigIdSchema,
   modelSettingsSchema,
+  TemperatureSchema,
 } from "./model-settings";
 
 /** The id of the only model that the first editions knew. */
 export const LEGACY_MODEL_CONFIG_ID = "00000000-0000-4000-8000-000000000001";
 
 const addressSchema = v.pipe(v.string(), v.url());
-const temperatureSchema = v.exactOptional(v.pipe(v.number(), v.minValue(0), v.maxValue(2)));
+const temperatureSchema = v.exactOptional(TemperatureSchema);
 
 export const legacyCustomModelConfigV2Schema = v.strictObject({
   id: modelConfigIdSchema,

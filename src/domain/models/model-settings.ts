@@ -14,10 +14,13 @@ export const BUILT_IN_REASONING_LEVELS = [
 ] as const;
 const BUILT_IN_LEVELS: ReadonlySet<string> = new Set(BUILT_IN_REASONING_LEVELS);
 
-const levelOrOffSchema = v.pipe(trimmedTextSchema(1, 64), v.regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/));
-
 /** How long a model thinks: a built-in level, or one of the provider's own. */
-export const reasoningLevelSchema = v.pipe(levelOrOffSchema, v.notValue("off"));
+export const reasoningLevelSchema = v.pipe(
+  trimmedTextSchema(1, 64),
+  v.regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/),
+  v.notValue("off"),
+);
+export const ThinkingLevelSchema = v.union([v.literal("off"), reasoningLevelSchema]);
 
 /** What the author can choose from: the built-in levels and at most one other. */
 export const thinkingLevelOptionsSchema = v.pipe(
@@ -32,10 +35,10 @@ export const thinkingLevelOptionsSchema = v.pipe(
   }),
 );
 
-const temperatureSchema = v.pipe(v.number(), v.minValue(0), v.maxValue(2));
+export const TemperatureSchema = v.pipe(v.number(), v.minValue(0), v.maxValue(2));
 
 export const temperatureOptionsSchema = v.pipe(
-  v.strictTuple([temperatureSchema, temperatureSchema, temperatureSchema]),
+  v.strictTuple([TemperatureSchema, TemperatureSchema, TemperatureSchema]),
   v.check((options) => new Set(options).size === options.length, "温度选项不能重复"),
 );
 
@@ -85,7 +88,7 @@ export const customModelConfigSchema = v.pipe(
     baseUrl: v.pipe(v.string(), v.maxLength(2000)),
     toolSchemaProfile: v.exactOptional(v.picklist(["native", "portable"])),
     reasoning: v.boolean(),
-    defaultThinkingLevel: levelOrOffSchema,
+    defaultThinkingLevel: ThinkingLevelSchema,
     thinkingLevelOptions: thinkingLevelOptionsSchema,
     temperatureOptions: temperatureOptionsSchema,
     managed: v.exactOptional(managedModelSchema),

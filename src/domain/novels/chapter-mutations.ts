@@ -6,10 +6,10 @@ import {
   removeLongChapters,
   tidyLongDeletedReferences,
 } from "./chapter-deletion";
-import type { LongChapterFiles } from "./chapters";
+import { continuityFilesOf } from "./chapters";
 import type { LongForeshadowingBeat } from "./foreshadowing";
 import { changeEach, withValues } from "./kept-parts";
-import { LongTitleSchema, type LongWorkspaceFileReference } from "./long-files";
+import { LongTitleSchema } from "./long-files";
 import { LongArcIdSchema, LongChapterCardIdSchema } from "./long-ids";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongChapterCard } from "./plot";
@@ -79,19 +79,10 @@ function deleteChapter(
     deleteAfterCommit: [
       ...index.chapters
         .filter((files) => files.chapterCardId === chapterId)
-        .flatMap(filesOfChapter),
+        .flatMap((files) => [files.body, files.card, ...continuityFilesOf(files)]),
       ...commits.map(({ recordFile }) => recordFile),
     ],
   });
-}
-
-function filesOfChapter(files: LongChapterFiles): readonly LongWorkspaceFileReference[] {
-  const { body, card, characterState, handoff, foreshadowingChanges, worldReveals } = files;
-  return [
-    ...[body, card, characterState, handoff, foreshadowingChanges],
-    ...(worldReveals ? [worldReveals] : []),
-    ...files.characterContinuity.flatMap(({ currentState, history }) => [currentState, history]),
-  ];
 }
 
 /**

@@ -82,6 +82,17 @@ export const LongChapterFileIndexEntrySchema = v.pipe(
   rules((files, addIssue) => validateChapterFiles(files, addIssue)),
 );
 
+/** The documents that tell how the story stands after a chapter. */
+export function continuityFilesOf(files: LongChapterFiles): LongWorkspaceFileReference[] {
+  return [
+    files.characterState,
+    files.handoff,
+    files.foreshadowingChanges,
+    ...(files.worldReveals ? [files.worldReveals] : []),
+    ...files.characterContinuity.flatMap(({ currentState, history }) => [currentState, history]),
+  ];
+}
+
 const ROLE_FILES = [
   ["body", longChapterBodyFileId],
   ["card", longChapterCardFileId],

@@ -15,6 +15,7 @@ import { applyBatchDecisions } from "./batch-decisions";
 import { beatChapters } from "./beat-chapters";
 import { orderedLongChapters, withRecordedThrough } from "./chapter-order";
 import {
+  continuityFilesOf,
   type LongChapterFiles,
   type LongLedgerCommit,
   longLedgerCommitChapterIds,
@@ -88,9 +89,8 @@ export function planLongContinuityCommitV2(
   const index = parse(canonicalLongWorkspaceIndexSchema, currentIndex);
   const request = parse(longContinuityCommitRequestV2Schema, commitRequest);
   const evidence = chapterEvidence.map((one) => parse(longContinuityChapterEvidenceV2Schema, one));
-  const files = new Map(index.chapters.map((entry) => [entry.chapterCardId, entry]));
   assertConsecutive(index, request);
-  assertWrittenAndOpen(files, request);
+  const chapters = chaptersToRecord(index, request);
   assertFullyRead(request, evidence);
   assertTouchpoints(index, request);
   assertNew(index, request);
@@ -120,7 +120,7 @@ export function planLongContinuityCommitV2(
     ledger: { ...index.ledger, commits: [...index.ledger.commits, commit] },
   });
 
-  const continuityFiles = chapterCardIds.map((id) => continuityFilesOf(files.get(id)));
+  const continuityFiles = chapters.map(continuityFilesOf);
   const checkpointWritableFiles = continuityFiles.at(-1) ?? [];
   const record = parse(LongLedgerCommitRecordSchema, {
     schemaVersion: 5,
@@ -160,11 +160,13 @@ function assertConsecutive(index: LongWorkspaceIndex, request: LongContinuityCom
   }
 }
 
-function assertWrittenAndOpen(
-  files: ReadonlyMap<string, LongChapterFiles>,
+/** The chapters of the batch, each of them written and none of them recorded yet. */
+function chaptersToRecord(
+  index: LongWorkspaceIndex,
   { chapterCardIds }: LongContinuityCommitRequest,
-): void {
-  for (const id of chapterCardIds) {
+): readonly LongChapterFiles[] {
+  const files = new Map(index.chapters.map((entry) => [entry.chapterCardId, entry]));
+  return chapterCardIds.map((id) => {
     const entry = files.get(id);
     if (entry?.bodyStatus !== "written") {
       throw new LongContinuityRuleError("chapter-not-written", "连续性批次只接受正文已写的章节。");
@@ -172,7 +174,8 @@ function assertWrittenAndOpen(
     if (entry.commitId !== null) {
       throw new LongContinuityRuleError("chapter-committed", "连续性批次不能包含已提交章节。");
     }
-  }
+    return entry;
+  });
 }
 
 function assertFullyRead(
@@ -235,20 +238,6 @@ function assertNew(index: LongWorkspaceIndex, request: LongContinuityCommitReque
   if (Date.parse(committedAt) <= Date.parse(index.updatedAt)) {
     throw new LongContinuityRuleError("timestamp", "提交时间必须晚于当前结构。");
   }
-}
-
-/** The documents that tell how the story stands after a chapter. */
-export function continuityFilesOf(
-  entry: LongChapterFiles | undefined,
-): LongWorkspaceFileReference[] {
-  if (!entry) return [];
-  return [
-    entry.characterState,
-    entry.handoff,
-    entry.foreshadowingChanges,
-    ...(entry.worldReveals ? [entry.worldReveals] : []),
-    ...entry.characterContinuity.flatMap(({ currentState, history }) => [currentState, history]),
-  ];
 }
 
 export interface LongTouchpoint {

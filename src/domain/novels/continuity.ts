@@ -28,7 +28,6 @@ export const LONG_CONTINUITY_DOMAINS = [
   "foreshadowing",
 ] as const;
 export const LongContinuityDomainSchema = v.picklist(LONG_CONTINUITY_DOMAINS);
-export type LongContinuityDomain = (typeof LONG_CONTINUITY_DOMAINS)[number];
 
 export const LongContinuityFactFieldSchema = v.pipe(
   trimmedTextSchema(1, 160),
@@ -85,7 +84,6 @@ export const LongContinuityKnowledgeSchema = v.pipe(
   }),
   rules((knowledge, addIssue) => validateKnowledgeAudience(knowledge, addIssue)),
 );
-export type LongContinuityKnowledge = RecordOf<typeof LongContinuityKnowledgeSchema>;
 
 export interface KnowledgeAudience {
   readonly audienceType: v.InferOutput<typeof LongContinuityAudienceTypeSchema>;
@@ -182,7 +180,6 @@ export const LongContinuityHandoffSchema = v.strictObject({
     }),
   ),
 });
-export type LongContinuityHandoff = RecordOf<typeof LongContinuityHandoffSchema>;
 
 export const LongContinuityLatestHandoffSchema = v.strictObject({
   ...LongContinuityHandoffSchema.entries,

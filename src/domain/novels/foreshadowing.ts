@@ -17,7 +17,6 @@ import { LongExecutionStatusSchema, validateExecutionCommit } from "./plot";
 
 export const LONG_FORESHADOWING_SPANS = ["local", "within_volume", "cross_volume"] as const;
 export const LongForeshadowingSpanSchema = v.picklist(LONG_FORESHADOWING_SPANS);
-export type LongForeshadowingSpan = (typeof LONG_FORESHADOWING_SPANS)[number];
 
 export const LONG_FORESHADOWING_BEAT_TYPES = [
   "source",

@@ -14,7 +14,7 @@ export const IMPACT_WARNING_MAX_LENGTH = 2000;
 const MOST_WARNINGS = 1000;
 const MOST_TARGETS = 100_000;
 
-export const affectedLongTargetSchema = v.strictObject({
+const affectedLongTargetSchema = v.strictObject({
   target: longTargetSchema,
   title: workspaceTitleSchema,
   effect: v.picklist(["create", "update", "delete", "invalidate"]),

@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { recordListSchema } from "@/domain/core/record-list";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { digestSchema } from "@/domain/core/workspace-records";
 import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from "./continuity";
 import { validateUniqueValues } from "./list-rules";
 import {
@@ -24,7 +25,7 @@ export const bodyEvidenceSchema = v.pipe(
   v.array(
     v.strictObject({
       chapterCardId: LongChapterCardIdSchema,
-      sha256: v.pipe(v.string(), v.regex(/^[a-f0-9]{64}$/)),
+      sha256: digestSchema,
     }),
   ),
   v.minLength(1),

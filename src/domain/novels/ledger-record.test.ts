@@ -171,11 +171,18 @@ describe("a ledger record", () => {
     expect(issuesOf(record)).toEqual(issues);
   });
 
-  it("takes a handoff of white space for a broken one", () => {
-    const handoff = { ...EMPTY_LONG_LEDGER_CHAPTER_OUTPUTS.handoff, summary: " " };
+  it.each([
+    ["a summary of white space", { summary: " " }, "summary"],
+    [
+      "something to carry and no summary, which it must not lose",
+      { mustCarry: ["伤"] },
+      "mustCarry",
+    ],
+  ])("refuses a handoff with %s", (_, changes, field) => {
+    const handoff = { ...EMPTY_LONG_LEDGER_CHAPTER_OUTPUTS.handoff, ...changes };
     const chapterOutputs = { characterState: "", handoff };
     expect(issuesOf({ ...FIRST_RECORD, chapterOutputs })).toEqual([
-      expect.stringMatching(/^chapterOutputs\.handoff\.summary: /),
+      expect.stringMatching(`^chapterOutputs\\.handoff\\.${field}[.:]`),
     ]);
   });
 });

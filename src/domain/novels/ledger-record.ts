@@ -158,9 +158,9 @@ export const EMPTY_LONG_LEDGER_COVERAGE: RecordOf<typeof LongLedgerCoverageSchem
 
 const NoHandoffSchema = v.strictObject({
   summary: v.literal(""),
-  mustCarry: v.tuple([]),
-  nextChapterConstraints: v.tuple([]),
-  openLoops: v.tuple([]),
+  mustCarry: v.strictTuple([]),
+  nextChapterConstraints: v.strictTuple([]),
+  openLoops: v.strictTuple([]),
 });
 
 export const LongLedgerChapterOutputsSchema = v.strictObject({

@@ -1,7 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import type { LongChapterFiles } from "./chapters";
-import { continuityFilesOf } from "./continuity-commit";
+import { continuityFilesOf, type LongChapterFiles } from "./chapters";
 import { collectLongWorkspaceFileReferences } from "./index-validation";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";

@@ -11,7 +11,7 @@ export const longTargetSchema = v.pipe(
   v.guard(isLongTarget, "Expected a long-form target."),
 );
 
-export function isLongTarget(target: WritingAgentTarget): target is LongTarget {
+function isLongTarget(target: WritingAgentTarget): target is LongTarget {
   return target.workspaceType === "long";
 }
 

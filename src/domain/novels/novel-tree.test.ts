@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import { smallNovel } from "../../../tests/support/small-novel";
 import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
-import { isLongWorkspaceDocumentReadOnly, projectLongWorkspaceTree } from "./novel-tree";
+import { isLongWorkspaceDocumentReadOnly } from "./novel-documents";
+import { projectLongWorkspaceTree } from "./novel-tree";
 
 /** Chapters 1 to 4 are recorded, 2 to 4 by the latest commit. */
 const INDEX = smallNovel();

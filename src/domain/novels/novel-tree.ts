@@ -13,14 +13,6 @@ import { oncePer } from "./once-per";
 import type { LongArc, LongChapterCard } from "./plot";
 import { longStructureView } from "./structure-views";
 
-// What the tree marks as read-only and what a save refuses is one rule.
-export {
-  assertLongWorkspaceDocumentWritable,
-  HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE,
-  isLongChapterContinuityReadOnly,
-  isLongWorkspaceDocumentReadOnly,
-} from "./novel-documents";
-
 /** A novel as the drawer shows it. */
 export function projectLongWorkspaceTree(
   { id, title }: LongProjectManifest,

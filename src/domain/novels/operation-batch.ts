@@ -18,13 +18,6 @@ import {
   validateLongOperationLanes,
 } from "./operations";
 
-export { longWorkspaceImpactPreviewSchema, validateLongWorkspaceImpact } from "./impact-preview";
-export {
-  longWorkspaceDocumentWriteSchema,
-  longWorkspaceOperationSchema,
-  validateLongOperationLanes,
-} from "./operations";
-
 // A batch holds these whichever way it keeps the two indexes.
 export const batchIdentityEntries = {
   id: prefixedWorkspaceIdSchema("batch"),

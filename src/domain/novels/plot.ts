@@ -92,7 +92,6 @@ export const LongStoryPlotSchema = v.pipe(
     }
   }),
 );
-export type LongStoryPlot = RecordOf<typeof LongStoryPlotSchema>;
 
 export const LONG_EVENT_CONNECTION_TYPES = [
   "before",

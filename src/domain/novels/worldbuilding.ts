@@ -52,7 +52,6 @@ export const LongWorldbuildingItemSchema = v.pipe(
     }
   }),
 );
-export type LongWorldbuildingItem = RecordOf<typeof LongWorldbuildingItemSchema>;
 
 const categoryEntries = {
   id: LongWorldbuildingCategoryIdSchema,
@@ -94,7 +93,6 @@ export const LongWorldbuildingListCategorySchema = v.pipe(
     });
   }),
 );
-export type LongWorldbuildingListCategory = RecordOf<typeof LongWorldbuildingListCategorySchema>;
 
 export const LongWorldbuildingTextCategorySchema = v.pipe(
   v.strictObject({
@@ -109,7 +107,6 @@ export const LongWorldbuildingTextCategorySchema = v.pipe(
     }
   }),
 );
-export type LongWorldbuildingTextCategory = RecordOf<typeof LongWorldbuildingTextCategorySchema>;
 
 export const LongWorldbuildingCategorySchema = v.variant("format", [
   LongWorldbuildingListCategorySchema,

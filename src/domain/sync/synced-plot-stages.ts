@@ -1,5 +1,6 @@
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
 import { type Immutable, parse } from "@/domain/core/schema";
+import { textStart } from "@/domain/core/surrogates";
 import {
   type WorkspaceCreationDefaults,
   workspaceCreationDefaultsSchema,
@@ -86,9 +87,7 @@ function freeTitle(title: string, taken: ReadonlySet<string>, wanted: ReadonlySe
   if (!taken.has(title.toLowerCase())) return title;
   for (let number = 2; ; number += 1) {
     const suffix = `（${number}）`;
-    const room = TITLE_MAX_LENGTH - suffix.length;
-    const start = title.slice(0, room).replace(/[\uD800-\uDBFF]$/, ""); // no half character
-    const free = start.trimEnd() + suffix;
+    const free = textStart(title, TITLE_MAX_LENGTH - suffix.length).trimEnd() + suffix;
     if (!taken.has(free.toLowerCase()) && !wanted.has(free.toLowerCase())) return free;
   }
 }

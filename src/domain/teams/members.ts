@@ -58,7 +58,7 @@ function membersSchema(most: number) {
   );
 }
 
-/** Ids and names tell members apart, whatever their letter case. */
+/** Ids and names tell members apart, whatever their letter case and the language of the device. */
 export function validateUniqueSubagents(
   members: readonly SubagentDefinition[],
   report: ReportIssue,
@@ -66,12 +66,11 @@ export function validateUniqueSubagents(
   const ids = new Set<string>();
   const names = new Set<string>();
   members.forEach(({ id, name }, place) => {
-    if (ids.has(id.toLocaleLowerCase())) report([place, "id"], `Duplicate subagent id: ${id}`);
-    ids.add(id.toLocaleLowerCase());
-    if (names.has(name.toLocaleLowerCase())) {
-      report([place, "name"], `Duplicate subagent name: ${name}`);
-    }
-    names.add(name.toLocaleLowerCase());
+    const [caselessId, caselessName] = [id.toLowerCase(), name.toLowerCase()];
+    if (ids.has(caselessId)) report([place, "id"], `Duplicate subagent id: ${id}`);
+    if (names.has(caselessName)) report([place, "name"], `Duplicate subagent name: ${name}`);
+    ids.add(caselessId);
+    names.add(caselessName);
   });
 }
 

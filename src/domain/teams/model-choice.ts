@@ -1,12 +1,9 @@
 import * as v from "valibot";
 import type { ReportIssue } from "@/domain/core/schema";
 import { trimmedTextSchema } from "@/domain/core/workspace-records";
-import { reasoningLevelSchema } from "@/domain/models/model-settings";
+import { TemperatureSchema, ThinkingLevelSchema } from "@/domain/models/model-settings";
 
 export const SHORT_AGENT_SUBAGENT_MODEL_ID_MAX_LENGTH = 120;
-
-export const TemperatureSchema = v.pipe(v.number(), v.minValue(0), v.maxValue(2));
-export const ThinkingLevelSchema = v.union([v.literal("off"), reasoningLevelSchema]);
 
 /** The parent agent's model with its settings, or one of the member's own. */
 export const ShortAgentSubagentModelModeSchema = v.picklist(["inherit", "custom"]);

@@ -48,7 +48,6 @@ export const bookWorkspaceProjectSnapshotSchema = v.pipe(
     });
   }),
 );
-export type BookWorkspaceProjectSnapshot = RecordOf<typeof bookWorkspaceProjectSnapshotSchema>;
 
 /** A novel as it was loaded. */
 export const longWorkspaceProjectSnapshotSchema = v.pipe(
@@ -73,13 +72,11 @@ export const longWorkspaceProjectSnapshotSchema = v.pipe(
     });
   }),
 );
-export type LongWorkspaceProjectSnapshot = RecordOf<typeof longWorkspaceProjectSnapshotSchema>;
 
 export const workspaceProjectSnapshotSchema = v.variant("workspaceType", [
   bookWorkspaceProjectSnapshotSchema,
   longWorkspaceProjectSnapshotSchema,
 ]);
-export type WorkspaceProjectSnapshot = RecordOf<typeof workspaceProjectSnapshotSchema>;
 
 /** All works of the workspace, and which of them is open. */
 export const workspaceCatalogSnapshotSchema = v.pipe(

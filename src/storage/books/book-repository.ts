@@ -96,14 +96,6 @@ export class BookProjectRepository {
     });
   }
 
-  /** For a work that was made but could not be registered. */
-  async deleteCreatedProject({
-    workspaceType,
-    manifest,
-  }: Pick<BookProjectSeed, "workspaceType" | "manifest">): Promise<void> {
-    await this.options.backend.delete(projectRootPath(workspaceType, manifest.id));
-  }
-
   loadManifest(type: BookType, projectId: string): Promise<BookProjectManifest> {
     return this.manifests.load(type, projectId);
   }
@@ -203,7 +195,8 @@ export class BookProjectRepository {
       if (manifest === null || manifest.id === name) return manifest;
       return `作品目录 ${name} 与清单 ID ${manifest.id} 不一致，已跳过注册。`;
     } catch (failure) {
-      if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
+      // One work that the device can't read must not keep the author from all others.
+      if (!(failure instanceof InvalidWorkspaceJsonError)) return `无法读取作品：${name}`;
       return `无效作品清单已备份：${await this.options.corruptBackup.move(file)}`;
     }
   }

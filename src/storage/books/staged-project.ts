@@ -45,6 +45,17 @@ export async function createStagedProject(options: StagedProjectOptions): Promis
   }
 }
 
+/** Takes a whole work away. It goes out of sight first: a crash then never leaves half of it behind. */
+export async function removeProject(
+  backend: FileTreeBackend,
+  root: string,
+  operationId: string,
+): Promise<void> {
+  const leftover = `${root}.deleting-${safeSuffix(operationId)}`;
+  await backend.move(root, leftover); // from here on the work is gone
+  await backend.delete(leftover).catch(() => {}); // the next start tries again
+}
+
 function assertComplete({ files, requiredFiles, jsonFiles }: StagedProjectOptions): void {
   const reserved = new Set(jsonFiles.map(({ path }) => path));
   const missing = requiredFiles.find((path) => !files.has(path) && !reserved.has(path));

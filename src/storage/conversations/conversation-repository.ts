@@ -77,7 +77,13 @@ export class ConversationRepository {
     const wasInterrupted = conversation !== file.conversation;
     if (wasInterrupted) warnings.push("上次执行已中断，已保存的内容已保留。");
     if (wasInterrupted || !file.segmented) {
-      conversation = await this.files.write(path, conversation, WITHOUT_COLLECTION);
+      try {
+        conversation = await this.files.write(path, conversation, WITHOUT_COLLECTION);
+      } catch {
+        // On a full disk the work must still open; what is stored stays as it was.
+        warnings.push("会话暂时无法整理，原始记录已保留；释放存储空间后会重试。");
+        return { conversation, warnings };
+      }
     }
     warnings.push(...(await this.files.collectGarbage(path)));
     return { conversation, warnings };

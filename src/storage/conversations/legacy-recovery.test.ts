@@ -2,11 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import { storageOn, textsIn } from "../../../tests/support/storage";
 import { ConversationFileStore } from "./conversation-file-store";
-import {
-  LegacyConversationUnavailableError,
-  recoverLegacyWorkspace,
-  restoreMissingRootConversationBlobs,
-} from "./legacy-recovery";
+import { restoreMissingRootConversationBlobs } from "./legacy-recovery";
 
 const PATH = "conversation.json";
 const prompt = { id: "m", role: "user", content: "续写".repeat(900), status: "complete" };
@@ -58,24 +54,4 @@ test("any other damage is left as it is", async () => {
     expect(await textsIn(backend), name).toEqual(before);
     for (const [path, text] of Object.entries(sound)) await backend.write(path, text);
   }
-});
-
-test("only an unavailable conversation lets the app go on with the settings alone", async () => {
-  const bootstrap = (failure: Error) => () => Promise.reject(failure);
-  const loadSettings = async () => "settings";
-  const unavailable = new LegacyConversationUnavailableError("旧版会话无法读取。");
-  const other = new Error("other");
-  expect(await recoverLegacyWorkspace({ bootstrap: bootstrap(unavailable), loadSettings })).toEqual(
-    {
-      status: "conversation-unavailable",
-      settings: "settings",
-      error: unavailable,
-    },
-  );
-  await expect(recoverLegacyWorkspace({ bootstrap: bootstrap(unavailable) })).rejects.toBe(
-    unavailable,
-  );
-  await expect(recoverLegacyWorkspace({ bootstrap: bootstrap(other), loadSettings })).rejects.toBe(
-    other,
-  );
 });

@@ -25,31 +25,6 @@ export class LegacyConversationUnavailableError extends QuillmereError {
   }
 }
 
-export interface LegacyStore<Snapshot, Settings> {
-  bootstrap(): Promise<Snapshot>;
-  loadSettings?(): Promise<Settings>;
-}
-
-export type LegacyRecovery<Snapshot, Settings> =
-  | { readonly status: "ready"; readonly snapshot: Snapshot }
-  | {
-      readonly status: "conversation-unavailable";
-      readonly settings: Settings;
-      readonly error: LegacyConversationUnavailableError;
-    };
-
-/** Opens the workspace of the first editions, or at least its settings. */
-export async function recoverLegacyWorkspace<Snapshot, Settings>(
-  store: LegacyStore<Snapshot, Settings>,
-): Promise<LegacyRecovery<Snapshot, Settings>> {
-  try {
-    return { status: "ready", snapshot: await store.bootstrap() };
-  } catch (error) {
-    if (!(error instanceof LegacyConversationUnavailableError) || !store.loadSettings) throw error;
-    return { status: "conversation-unavailable", settings: await store.loadSettings(), error };
-  }
-}
-
 interface Storage {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;

@@ -111,11 +111,6 @@ export class LongProjectRepository {
     });
   }
 
-  /** For a novel that was made but could not be registered. */
-  async deleteCreatedProject({ manifest }: Pick<LongProjectSeed, "manifest">): Promise<void> {
-    await this.options.backend.delete(projectRootPath("long", manifest.id));
-  }
-
   load(projectId: string): Promise<LoadedLongProject> {
     return this.records.load(projectId);
   }

@@ -3,7 +3,7 @@ import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import type { UserPreferences } from "@/domain/preferences/preferences";
-import { recoverLegacyWorkspace } from "@/storage/conversations/legacy-recovery";
+import { LegacyConversationUnavailableError } from "@/storage/conversations/legacy-recovery";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import {
@@ -72,15 +72,17 @@ export class CompositeWorkspaceRepository {
   /** Saves a text that belongs to no work: there is none yet. */
   async saveDocument(text: string): Promise<void> {
     const open = await this.projects.documents.currentSelection();
-    if (open) await this.projects.documents.save(open, text);
-    else await this.options.legacy.saveDocument(text);
+    if (open) return this.projects.documents.save(open, text);
+    await this.options.importMarker.forget();
+    await this.options.legacy.saveDocument(text);
   }
 
   async saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
     const { documents } = this.projects;
     const open = await documents.currentSelection();
-    if (open) await documents.saveConversation(open.projectId, conversation, rewrite);
-    else await this.options.legacy.saveConversation(conversation, rewrite);
+    if (open) return documents.saveConversation(open.projectId, conversation, rewrite);
+    if (conversation.messages.length > 0) await this.options.importMarker.forget();
+    await this.options.legacy.saveConversation(conversation, rewrite);
   }
 
   async createProject(template: NewProject): Promise<WorkspaceContentLoad> {
@@ -109,7 +111,9 @@ export class CompositeWorkspaceRepository {
     );
     warnings.push(...synced.warnings);
     const preferences = { ...settings.preferences, workspaceCreationDefaults: synced.defaults };
-    if (synced.defaults !== workspaceCreationDefaults) await legacy.savePreferences(preferences);
+    if (synced.defaults !== workspaceCreationDefaults) {
+      await legacy.savePreferences(preferences).catch(() => {}); // the next start finds them again
+    }
 
     return {
       ...(works.active || !firstText ? contentLoad(works) : firstText),
@@ -127,18 +131,16 @@ export class CompositeWorkspaceRepository {
   private async loadContent(isImportDue: boolean): Promise<LoadedContent> {
     const works = await this.projects.bootstrap();
     if (works.active && !isImportDue) return { works, settings: await this.loadSettings() };
-
-    const legacy = await recoverLegacyWorkspace(this.options.legacy);
-    if (legacy.status === "ready") {
-      const { snapshot } = legacy;
-      const withLegacy = isImportDue ? await this.importLegacy(snapshot, works) : works;
-      return { works: withLegacy, settings: snapshot, firstText: snapshot };
+    try {
+      const old = await this.options.legacy.bootstrap();
+      const all = isImportDue ? await this.importLegacy(old, works) : works;
+      return { works: all, settings: old, firstText: old };
+    } catch (failure) {
+      if (!works.active) throw failure;
+      const settings = await this.loadSettings();
+      const recoveryWarnings = [...settings.recoveryWarnings, importWarning(failure)];
+      return { works, settings: { ...settings, recoveryWarnings } };
     }
-    if (!works.active) throw legacy.error;
-    const warning =
-      "旧版会话无法读取，原始文件已保留并停止写入；已打开可用作品，请恢复旧版数据备份。";
-    const recoveryWarnings = [...legacy.settings.recoveryWarnings, warning];
-    return { works, settings: { ...legacy.settings, recoveryWarnings } };
   }
 
   private isLegacyImportDue(): Promise<boolean> {
@@ -162,7 +164,7 @@ export class CompositeWorkspaceRepository {
     if (isThere) return works;
 
     const imported = await this.projects.createProject(template);
-    await this.options.importMarker.recordCompleted();
+    await this.options.importMarker.recordCompleted().catch(() => {}); // the work itself tells as well
     const openBefore = works.active?.document.selection;
     if (!openBefore) return imported;
     const reopened = await this.projects.documents.select(openBefore);
@@ -173,6 +175,15 @@ export class CompositeWorkspaceRepository {
       recoveryWarnings: [...imported.recoveryWarnings, ...reopened.recoveryWarnings],
     };
   }
+}
+
+/** Why the old document is not among the works yet. Each start tries again. */
+function importWarning(failure: unknown): string {
+  if (failure instanceof LegacyConversationUnavailableError) {
+    return "旧版会话无法读取，原始文件已保留并停止写入；已打开可用作品，请恢复旧版数据备份。";
+  }
+  const { message } = wrapStorageError(failure, "请重新加载后重试。");
+  return `旧版文稿尚未导入，原始文件已保留：${message}`;
 }
 
 function contentLoad(works: ProjectWorkspaceLoad): WorkspaceContentLoad {

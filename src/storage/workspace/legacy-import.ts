@@ -30,6 +30,11 @@ export class LegacyWorkspaceImportMarker {
     const writer = new AtomicFileWriter({ backend: this.backend, createOperationId });
     await writer.write(LEGACY_WORKSPACE_IMPORT_MARKER_FILE, `${IMPORT_SOURCE}\n`);
   }
+
+  /** For when the author writes there again: nothing of it would be seen beside the next work. */
+  async forget(): Promise<void> {
+    if (await this.isCompleted()) await this.backend.delete(LEGACY_WORKSPACE_IMPORT_MARKER_FILE);
+  }
 }
 
 /** Whether the document or conversation of the first versions has yet to become a work. */
@@ -39,7 +44,7 @@ export async function shouldImportLegacyWorkspace(
 ): Promise<boolean> {
   if (await marker.isCompleted()) return false;
   if (await isImported(backend)) {
-    await marker.recordCompleted(); // the app ended between the two
+    await marker.recordCompleted().catch(() => {}); // the app ended between the two
     return false;
   }
   return (

@@ -15,8 +15,9 @@ import type {
 } from "@/domain/novels/structure-mutations";
 import type { BookProjectRepository } from "@/storage/books/book-repository";
 import type { BookWritingContext } from "@/storage/books/book-structure";
+import { removeProject } from "@/storage/books/staged-project";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { type CreateOperationId, safeSuffix } from "@/storage/files/operation-ids";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { projectRootPath } from "@/storage/files/project-paths";
 import type { LongProjectRepository } from "@/storage/novels/novel-repository";
@@ -146,16 +147,11 @@ export class ProjectMutationCoordinator {
     });
   }
 
-  /** The folder gets the name of a leftover first: a crash then never leaves half a work behind. */
   async deleteProject(projectId: string, type: WorkspaceType): Promise<void> {
     const { backend, createOperationId, registries, sessions } = this.options;
     const root = projectRootPath(type, projectId);
-    const leftover = `${root}.deleting-${safeSuffix(createOperationId())}`;
     await this.changeCatalog(async () => {
-      await this.edit(projectId, async () => {
-        await backend.move(root, leftover); // from here on the work is gone
-        await backend.delete(leftover).catch(() => {}); // the next start tries again
-      });
+      await this.edit(projectId, () => removeProject(backend, root, createOperationId()));
       await registries.rebuild();
       const { session } = await sessions.load();
       if (session.currentProjectId === projectId) await sessions.save(sessions.empty());

@@ -12,6 +12,9 @@ import {
 } from "@/domain/workspace/project-summaries";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { BookProjectRepository, BookProjectSeed } from "@/storage/books/book-repository";
+import { removeProject } from "@/storage/books/staged-project";
+import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import {
   PROJECT_CONVERSATION_FILE,
@@ -26,8 +29,10 @@ import { type SessionRepository, selectedSession } from "./session";
 export type NewProject = BookTemplate | LongProjectTemplate;
 
 export interface ProjectCreationOptions {
+  readonly backend: FileTreeBackend;
   readonly books: BookProjectRepository;
   readonly catalogQueueKey: string;
+  readonly createOperationId: CreateOperationId;
   readonly longProjects: LongProjectRepository;
   readonly queue: ProjectOperationQueue;
   readonly registries: RegistryRepository;
@@ -56,35 +61,37 @@ export async function createWorkspaceProject<T>(
 
 type ProjectSeed = BookProjectSeed | LongProjectSeed;
 
-/** A work that can't be registered is removed again. */
 async function createAndRegister(
   seed: ProjectSeed,
   registry: WorkspaceProjectRegistry,
-  { books, longProjects, registries }: ProjectCreationOptions,
+  options: ProjectCreationOptions,
 ): Promise<void> {
+  const { books, longProjects, registries } = options;
   if ("index" in seed) {
     const { manifest, index } = seed;
+    const root = projectRootPath("long", manifest.id);
     await longProjects.create(seed);
-    const summary = createLongProjectSummary(manifest, index, projectRootPath("long", manifest.id));
-    await orUndo(registries.addLongProject(summary, registry), () =>
-      longProjects.deleteCreatedProject(seed),
-    );
+    const summary = createLongProjectSummary(manifest, index, root);
+    await orRemove(registries.addLongProject(summary, registry), root, options);
   } else {
     const { manifest } = seed;
-    await books.create(seed);
     const root = projectRootPath(manifest.bookType, manifest.id);
+    await books.create(seed);
     const summary = createCatalogProjectSummary(manifest, root);
-    await orUndo(registries.addCatalogProject(summary, registry), () =>
-      books.deleteCreatedProject(seed),
-    );
+    await orRemove(registries.addCatalogProject(summary, registry), root, options);
   }
 }
 
-async function orUndo(step: Promise<unknown>, undo: () => Promise<void>): Promise<void> {
+/** A work that can't be registered goes again, or the author would make it a second time. */
+async function orRemove(
+  registering: Promise<unknown>,
+  root: string,
+  { backend, createOperationId }: ProjectCreationOptions,
+): Promise<void> {
   try {
-    await step;
+    await registering;
   } catch (failure) {
-    await undo().catch(() => {}); // what went wrong first is the news
+    await removeProject(backend, root, createOperationId()).catch(() => {}); // why is the news
     throw failure;
   }
 }

@@ -35,7 +35,9 @@ export async function recoverProjectTransactions(
 ): Promise<ProjectRecovery> {
   const { id, workspaceType } = project;
   const folder = projectFilePath(workspaceType, id, "transactions");
-  const pending = new Set((await options.backend.listStrict(folder)).map(({ name }) => name));
+  const listed = await options.backend.listStrict(folder).catch(() => null);
+  if (listed === null) return lockUnrecovered(id, options); // who knows what is unfinished there
+  const pending = new Set(listed.map(({ name }) => name));
   const recoverAgent = () => options.agent.recover(project, pending);
   const recoverAppend = () => safeAppendRecovery(project, options);
 
@@ -60,15 +62,17 @@ async function inOrder(
   return result;
 }
 
-async function safeAppendRecovery(
+function safeAppendRecovery(
   { id, workspaceType }: ProjectIdentity,
-  { appends, queue }: ProjectRecoveryOptions,
+  options: ProjectRecoveryOptions,
 ): Promise<ProjectRecovery> {
-  try {
-    return await queue.enqueue(id, () => appends.recover(workspaceType, id));
-  } catch {
-    appends.lockProject(id);
-    const warnings = [`作品 ${id} 的正文追加事务恢复失败，项目保持锁定。`];
-    return { recovered: false, locked: true, warnings };
-  }
+  return options.queue
+    .enqueue<ProjectRecovery>(id, () => options.appends.recover(workspaceType, id))
+    .catch(() => lockUnrecovered(id, options));
+}
+
+function lockUnrecovered(id: string, { appends }: ProjectRecoveryOptions): ProjectRecovery {
+  appends.lockProject(id);
+  const warnings = [`作品 ${id} 的正文追加事务恢复失败，项目保持锁定。`];
+  return { recovered: false, locked: true, warnings };
 }

@@ -135,7 +135,9 @@ function buildParts(options: ProjectWorkspaceOptions) {
     }),
     sessionRecovery: new WorkspaceSessionRecovery({
       sessions,
-      loadSelection: (selection) => documents.load(selection),
+      // A conversation that is saved just now would lose the pieces that its opening tidies away.
+      loadSelection: (selection) =>
+        queue.enqueue(selection.projectId, () => documents.load(selection)),
       now,
     }),
     markStartup,

@@ -253,7 +253,7 @@ export class RegistryRepository {
     );
     if (copy === null) return null;
     warnings.push("已使用 catalog-registry.json.bak 恢复注册表。");
-    return this.writeCatalog(copy);
+    return orKeep(copy, this.writeCatalog(copy), "创作空间及技能/素材注册表", warnings);
   }
 
   private storedNovels(warnings: string[]): Promise<LongProjectRegistry | null> {
@@ -317,7 +317,8 @@ export class RegistryRepository {
       libraryRevision,
       libraryProjects,
     };
-    return this.writeCatalog(parseCatalogRegistryValue(next, warnings));
+    const catalog = parseCatalogRegistryValue(next, warnings);
+    return orKeep(catalog, this.writeCatalog(catalog), "创作空间及技能/素材注册表", warnings);
   }
 
   private async saveNovels(
@@ -327,8 +328,8 @@ export class RegistryRepository {
   ): Promise<LongProjectRegistry> {
     if (stored && this.alike.lists(stored.projects, projects)) return stored;
     const empty = { schemaVersion: 1 as const, updatedAt: this.now(), projects: [] };
-    const next = { ...empty, projects };
-    return this.novelFile.write(parseLongRegistryValue(next, stored ?? empty, warnings));
+    const novels = parseLongRegistryValue({ ...empty, projects }, stored ?? empty, warnings);
+    return orKeep(novels, this.novelFile.write(novels), "长篇注册表", warnings);
   }
 
   private writeLibraries(
@@ -368,6 +369,24 @@ const EMPTY_REGISTRY: CatalogRegistry = {
   libraryRevision: 0,
   libraryProjects: [],
 };
+
+/**
+ * The folders say all that a registry does. So one that can't be written, as on a full disk, must not
+ * keep the author from any work: it serves as it is, and the next look at the folders writes it.
+ */
+async function orKeep<T>(
+  registry: T,
+  writing: Promise<T>,
+  name: string,
+  warnings: string[],
+): Promise<T> {
+  try {
+    return await writing;
+  } catch {
+    warnings.push(`${name}暂时无法保存，作品不受影响；释放存储空间后会重试。`);
+    return registry;
+  }
+}
 
 /** Rather a registry without libraries than none: the works are what the author needs first. */
 function parseCatalogRegistryValue(next: CatalogRegistry, warnings: string[]): CatalogRegistry {

@@ -1,4 +1,5 @@
 import type { Conversation } from "@/domain/conversation/conversation";
+import { parse } from "@/domain/core/schema";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import { type WorkspaceSession, workspaceSessionSchema } from "@/domain/workspace/session";
@@ -20,6 +21,8 @@ export class SessionRepository {
   private readonly file: WorkspaceRecord<WorkspaceSession>;
   /** Every save of a document asks for the session, and old novels have long lists of moved files. */
   private redirected: WorkspaceSession | null = null;
+  /** The newest one, as long as it is not on disk. */
+  private unsaved: WorkspaceSession | null = null;
 
   constructor(options: SessionRepositoryOptions) {
     this.options = options;
@@ -30,6 +33,7 @@ export class SessionRepository {
     readonly session: WorkspaceSession;
     readonly warnings: readonly string[];
   }> {
+    if (this.unsaved) return { session: this.unsaved, warnings: [] };
     const warnings: string[] = [];
     const stored = await this.file.readOrSetAside((backup) =>
       warnings.push(`工作区选择状态已损坏并备份：${backup}`),
@@ -38,8 +42,19 @@ export class SessionRepository {
     return { session, warnings };
   }
 
-  save(session: WorkspaceSession): Promise<WorkspaceSession> {
-    return this.file.write(session);
+  /**
+   * What can't be written, as on a full disk, holds until the app ends: an author must be able to
+   * open a document even when nothing can remember it.
+   */
+  async save(session: WorkspaceSession): Promise<WorkspaceSession> {
+    const next = parse(workspaceSessionSchema, session);
+    this.unsaved = next;
+    const isStored = await this.file.write(next).then(
+      () => true,
+      () => false,
+    );
+    if (isStored && this.unsaved === next) this.unsaved = null;
+    return next;
   }
 
   empty(): WorkspaceSession {

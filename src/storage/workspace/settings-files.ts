@@ -89,15 +89,20 @@ export class SettingsFiles {
 
   private async open<T>(file: SettingsFile<T>, warnings: string[]): Promise<T> {
     const { backend, corruptBackup } = this.options;
-    if (!(await backend.exists(file.path))) return this.save(file, file.initial);
+    if (!(await backend.exists(file.path))) return this.begin(file, file.initial);
     const text = await backend.read(file.path);
     const opened = settingsIn(text, file);
     if (opened === null) {
       await corruptBackup.move(file.path);
       warnings.push(file.damagedWarning);
-      return this.save(file, file.initial);
+      return this.begin(file, file.initial);
     }
-    return opened.isOlder ? this.save(file, opened.settings) : opened.settings;
+    return opened.isOlder ? this.begin(file, opened.settings) : opened.settings;
+  }
+
+  /** What a start can't write, as on a full disk, must not keep it from the works: the next one will. */
+  private begin<T>(file: SettingsFile<T>, settings: T): Promise<T> {
+    return this.save(file, settings).catch(() => settings);
   }
 
   private async save<T>({ path, schema, refusal }: SettingsFile<T>, settings: T): Promise<T> {

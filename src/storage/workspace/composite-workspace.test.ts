@@ -1,0 +1,263 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import type { Conversation } from "@/domain/conversation/conversation";
+import { memoryPlatform } from "@/platform/memory/memory-platform";
+import type { DeviceFiles, Platform } from "@/platform/platform";
+import { newScript, newStory } from "../../../tests/support/books";
+import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
+import { storageOn, textsIn } from "../../../tests/support/storage";
+import { newNovel, putWorks, workspaceOn } from "../../../tests/support/workspace";
+
+const SECTION = newStory().initialDocument;
+const CHAPTER = newNovel().initialDocument;
+const STORY = "catalog-projects/books/book_rain";
+const NOVEL = "catalog-projects/long-books/longbook_sea";
+/** Where the text of the first versions goes. */
+const OLD_SECTION = "catalog-projects/books/book_legacy/stages/draft/section-1.body.md";
+const UNREADABLE = "会话数据不完整或已损坏，原始记录已保留；请恢复备份后重试。";
+
+let device: Platform;
+beforeEach(async () => {
+  device = memoryPlatform();
+  await device.claimWorkspace();
+  await putWorks(device);
+});
+
+async function start(on: Platform = device) {
+  const workspace = workspaceOn(on);
+  const { workspace: view, document, conversation, recoveryWarnings } = await workspace.bootstrap();
+  return {
+    workspace,
+    documents: workspace.projects.documents,
+    changes: workspace.projects.changes,
+    document,
+    conversation,
+    // The time and number at the end of a backup's name are another matter.
+    warnings: recoveryWarnings.map((warning) => warning.replace(/(corrupt)-[\w-]+/, "$1")),
+    works: view?.trees.map(({ label }) => label) ?? [],
+    open: view?.activeDocument.title,
+  };
+}
+
+function reply(content: string, status: "complete" | "streaming" = "complete") {
+  return { id: `m-${content}`, role: "assistant", content, status, createdAt: "t" } as const;
+}
+
+function saying(conversation: Conversation, ...replies: ReturnType<typeof reply>[]): Conversation {
+  const messages = replies.map((message) => ({ ...message, proposalIds: [] }));
+  return { ...conversation, messages: [...conversation.messages, ...messages] };
+}
+
+describe("what is damaged is told and kept, and every other work opens", () => {
+  const lost = "上次选择的作品已不存在或选择状态不完整，将自动恢复。";
+  const opened = (title: string) => `已自动打开可用作品文档：${title}。`;
+  test.each([
+    {
+      file: "long-project-registry.json",
+      works: ["雨夜", "灯塔"],
+      warnings: ["长篇注册表已损坏并备份：long-project-registry.json.corrupt"],
+    },
+    {
+      file: "workspace-session.json",
+      works: ["雨夜", "灯塔"],
+      warnings: ["工作区选择状态已损坏并备份：workspace-session.json.corrupt", opened("人物设计")],
+    },
+    {
+      file: `${STORY}/quillmere.json`,
+      works: ["灯塔"],
+      warnings: [
+        `无效作品清单已备份：${STORY}/quillmere.json.corrupt`,
+        "创作空间及技能/素材注册表已根据项目清单自动同步。",
+      ],
+    },
+    {
+      file: `${NOVEL}/long/index.json`,
+      works: ["雨夜"],
+      warnings: [
+        expect.any(String),
+        "长篇注册表已根据项目索引自动同步。",
+        lost,
+        opened("人物设计"),
+      ],
+    },
+    {
+      file: `${NOVEL}/conversation.json`,
+      text: '{ "schemaVersion": 5 }',
+      works: ["雨夜", "灯塔"],
+      warnings: [`无法打开作品文档 第一章：${UNREADABLE}`, opened("人物设计")],
+    },
+    {
+      file: `${STORY}/transactions/append-intent.json`,
+      works: ["雨夜", "灯塔"],
+      warnings: [
+        `作品 book_rain 的追加事务损坏，已备份到 ${STORY}/transactions/append-intent.json.corrupt；编辑保持锁定。`,
+      ],
+      locked: "作品 book_rain 的正文追加尚未恢复，编辑已锁定。",
+    },
+    {
+      file: `${STORY}/transactions/agent-proposal-intent.json`,
+      works: ["雨夜", "灯塔"],
+      warnings: ["作品 book_rain 的智能体事务恢复失败，项目保持锁定。"],
+      locked: "作品的智能体事务尚未恢复，编辑已锁定。",
+    },
+  ])("$file", async ({ file, text = '{ "schema', works, warnings, locked }) => {
+    const { backend } = storageOn(device);
+    await backend.write(file, text);
+    const started = await start();
+    expect(started).toMatchObject({ works, warnings });
+    expect(Object.values(await textsIn(backend))).toContain(text);
+    if (!locked) return;
+    for (const { documents, changes } of [started, await start()]) {
+      await expect(documents.save(SECTION, "雨停了。")).rejects.toThrow(locked);
+      await expect(changes.deleteProject("book_rain", "short")).rejects.toThrow(locked);
+      await documents.save(CHAPTER, "灯亮了。");
+    }
+  });
+
+  test("a work whose files the device can't read", async () => {
+    const { files } = device;
+    const broken: DeviceFiles = {
+      ...faultyFiles(files),
+      readText: (file) =>
+        file.endsWith(`${STORY}/quillmere.json`)
+          ? Promise.reject(new Error())
+          : files.readText(file),
+      list: (folder) =>
+        folder.endsWith(`${NOVEL}/transactions`) ? Promise.reject(new Error()) : files.list(folder),
+    };
+    const { works, open, documents, warnings } = await start({ ...device, files: broken });
+    expect([works, open]).toEqual([["灯塔"], "第一章"]);
+    expect(warnings).toContain("无法读取作品：book_rain");
+    await expect(documents.save(CHAPTER, "灯亮了。")).rejects.toThrow("编辑已锁定");
+    expect((await start()).works).toEqual(["雨夜", "灯塔"]);
+  });
+});
+
+test("on a full disk works are read all the same, whatever the start would like to write", async () => {
+  const { documents, conversation } = await start();
+  await documents.save(CHAPTER, "灯亮了。"); // the registry knows an older novel
+  await documents.saveConversation("longbook_sea", saying(conversation, reply("续", "streaming")));
+  const { backend } = storageOn(device);
+  for (const file of ["workspace-session.json", "model.json", "catalog-registry.json"]) {
+    await backend.delete(file);
+  }
+  await backend.write("document.md", "旧稿"); // and this would become a work
+
+  const writeText = () => Promise.reject(new Error("No space left on the device."));
+  const full = await start({ ...device, files: { ...faultyFiles(device.files), writeText } });
+  expect(full).toMatchObject({ works: ["雨夜", "灯塔"], open: "人物设计" });
+  const { active } = await full.documents.select(CHAPTER);
+  expect(active.document.content).toBe("灯亮了。");
+  expect(active.conversation.messages.at(-1)?.content).toBe("续");
+  expect(await full.documents.currentSelection()).toEqual(CHAPTER);
+  await expect(full.documents.save(CHAPTER, "灯灭了。")).rejects.toThrow(
+    "无法写入本地工作区文件。",
+  );
+  expect((await start()).works).toEqual(["雨夜", "旧版文稿", "灯塔"]);
+});
+
+test("a start opens no chapter but the one that was open, and no other conversation", async () => {
+  const files = faultyFiles(device.files);
+  await start({ ...device, files });
+  const texts = files.calls.filter((call) => /^readText .*catalog-projects.*\.md$/.test(call));
+  expect(texts).toEqual([expect.stringContaining(`${NOVEL}/${CHAPTER.documentPath}`)]);
+  expect(files.calls).not.toContainEqual(expect.stringMatching(/^readText .*rain.conversation/));
+});
+
+describe("two things at a time", () => {
+  test("works don't wait for each other, changes of one work do", async () => {
+    let release = () => {};
+    const held = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const files: DeviceFiles = {
+      ...faultyFiles(device.files),
+      async writeText(file, text) {
+        if (text === "慢") await held;
+        await device.files.writeText(file, text);
+      },
+    };
+    const { documents } = await start({ ...device, files });
+    const done: string[] = [];
+    const save = (selection: typeof CHAPTER, text: string) =>
+      documents.save(selection, text).then(() => done.push(text));
+    const saves = [save(CHAPTER, "慢"), save(CHAPTER, "后")];
+    await save(SECTION, "快");
+    release();
+    await Promise.all(saves);
+    expect(done).toEqual(["快", "慢", "后"]);
+    expect((await start()).document).toBe("后");
+  });
+
+  test("a conversation that is saved while the works are loaded anew stays whole", async () => {
+    const { workspace, documents, ...started } = await start();
+    let { conversation } = started;
+    for (let turn = 0; turn < 12; turn += 1) {
+      const next = reply(`${turn}`.repeat(2000), turn % 2 ? "complete" : "streaming");
+      conversation = saying(conversation, next);
+      const saved = documents.saveConversation("longbook_sea", conversation);
+      for (let step = 0; step < 20 * turn; step += 1) await null; // meets the save ever later
+      await Promise.all([saved, workspace.bootstrap()]);
+    }
+    expect(await start()).toMatchObject({ open: "第一章", warnings: [] });
+  });
+});
+
+testEveryFault("a work is made whole or not at all", {
+  before: putWorks,
+  deed: async (on) => workspaceOn(on).createProject(newScript()),
+  async after(on, confirmed) {
+    const { works } = await start(on);
+    expect([
+      ["雨夜", "灯塔"],
+      ["雨夜", "雨夜", "灯塔"],
+    ]).toContainEqual(works);
+    if (confirmed) expect(works).toHaveLength(3);
+    const folders = await storageOn(on).backend.list("catalog-projects/books");
+    expect(folders).toHaveLength(works.length - 1);
+  },
+});
+
+testEveryFault("a work is deleted whole or not at all", {
+  before: putWorks,
+  deed: async (on) => workspaceOn(on).projects.changes.deleteProject("longbook_sea", "long"),
+  async after(on, confirmed) {
+    const { works, open } = await start(on);
+    if (confirmed) expect(works).toEqual(["雨夜"]);
+    expect(open).toBe(works.includes("灯塔") ? "第一章" : "人物设计");
+    const left = Object.keys(await textsIn(storageOn(on).backend, "catalog-projects/long-books"));
+    if (!works.includes("灯塔")) expect(left).toEqual([]);
+  },
+});
+
+test("a new title shows in the drawer, and the open document stays open", async () => {
+  const { changes } = await start();
+  await changes.renameProject("book_rain", "short", "晴天");
+  await changes.renameProject("longbook_sea", "long", "潮汐");
+  expect(await start()).toMatchObject({ works: ["晴天", "潮汐"], open: "第一章", warnings: [] });
+});
+
+testEveryFault("the text of the first versions becomes a work", {
+  before: (on) => storageOn(on).backend.write("document.md", "她推开门。"),
+  deed: (on) => start(on),
+  async after(on) {
+    const { works, workspace } = await start(on);
+    expect(works).toEqual(["旧版文稿"]);
+    expect(await storageOn(on).backend.read(OLD_SECTION)).toBe("她推开门。");
+    await workspace.projects.changes.deleteProject("book_legacy", "short");
+    expect((await start(on)).works).toEqual([]);
+  },
+});
+
+test("what is written after the last work was deleted is among the next works", async () => {
+  const { workspace, changes } = await start();
+  await changes.deleteProject("book_rain", "short");
+  await changes.deleteProject("longbook_sea", "long");
+  for (const text of ["她推开门。", "雨停了。"]) {
+    await workspace.bootstrap();
+    await workspace.saveDocument(text);
+    await workspace.createProject(newStory());
+    expect((await start()).works).toEqual(["旧版文稿", "雨夜"]);
+    expect(await storageOn(device).backend.read(OLD_SECTION)).toBe(text);
+    for (const id of ["book_legacy", "book_rain"]) await changes.deleteProject(id, "short");
+  }
+});
