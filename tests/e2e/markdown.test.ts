@@ -37,5 +37,5 @@ test("a reply is read, selected across paragraphs, and leads only to web address
   await page.mouse.move(to.x + 80, to.y + 10, { steps: 5 });
   await page.mouse.up();
   const selected = await page.evaluate(() => String(getSelection()));
-  expect(selected).toMatch(/^这一章的节奏很稳[^]+\n[^]*先写雨声[^]+\n[^]*信压在/);
+  expect(selected).toMatch(/^这一章的节奏很稳[\s\S]+\n[\s\S]*先写雨声[\s\S]+\n[\s\S]*信压在/);
 });

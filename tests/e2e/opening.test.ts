@@ -1,42 +1,82 @@
+import type { FrameLocator, Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
 import { browserForTests, PHONE } from "../support/browser";
 
 const browser = browserForTests();
 const app = inject("app");
 
-test("the app opens, and a second window is told that the first has the works", async () => {
+/** The workspace stands when its navigation can be opened. */
+const workspaceIn = (window: Page | FrameLocator) =>
+  window.getByRole("button", { name: "打开导航" });
+
+/** Makes the browser keep the workspace to itself until the page is told `handOver()`. */
+const HOLD_WORKSPACE = `{
+  const { request } = LockManager.prototype;
+  const told = new Promise((tell) => { window.handOver = tell; });
+  LockManager.prototype.request = async function (name, _patience, work) {
+    await told;
+    return request.call(this, name, work);
+  };
+}`;
+
+test("while the works are opened the app says so, and then shows them", async () => {
+  const device = await browser.newDevice();
+  const page = await device.newPage();
+  await page.addInitScript(HOLD_WORKSPACE);
+  await page.goto(app);
+  const opening = page.getByText("正在打开本地工作区…");
+  await opening.waitFor();
+  expect(await workspaceIn(page).count()).toBe(0);
+  await page.evaluate("handOver()");
+  await workspaceIn(page).waitFor();
+  expect(await opening.count()).toBe(0);
+});
+
+test("a second window is told that the first has the works, and opens when that is closed", async () => {
   const device = await browser.newDevice();
   const first = await device.newPage();
   await first.goto(app);
-  await first.getByText("本地工作区已打开。").waitFor();
+  await workspaceIn(first).waitFor();
 
   const second = await device.newPage();
   await second.goto(app);
-  await second.getByText("本地工作区已在另一个窗口中打开。").waitFor();
+  const refusal = second.getByRole("alert").filter({ hasText: "已在另一个窗口中打开。" });
   const reload = second.getByRole("button", { name: "重新加载" });
+  await refusal.waitFor();
   await reload.click();
-  await reload.waitFor();
+  await refusal.waitFor();
 
   await first.close();
-  await reload.click();
-  await second.getByText("本地工作区已打开。").waitFor();
+  await reload.press("Enter");
+  await workspaceIn(second).waitFor();
   await second.reload();
-  await second.getByText("本地工作区已打开。").waitFor();
+  await workspaceIn(second).waitFor();
 });
 
 test("on a wide window the app stands in a phone and keeps its screen over a reload", async () => {
   const device = await browser.newDevice({ width: 1280, height: 960 });
   const page = await device.newPage();
-  await page.goto(`${app}/?from=a-link`);
+  await page.goto(`${app}/settings?from=a-link`);
   const phone = page.frameLocator("iframe");
-  await phone.getByText("本地工作区已打开。").waitFor();
+  const settings = phone.getByRole("heading", { name: "设置", exact: true });
+  await settings.waitFor();
   expect(await page.locator("iframe").boundingBox()).toMatchObject(PHONE);
-  expect(new URL(page.url()).hash).toBe("#/?from=a-link");
+  expect(new URL(page.url()).hash).toBe("#/settings?from=a-link");
+  await page.reload();
+  await settings.waitFor();
 
   await page.setViewportSize({ width: 360, height: 700 });
   expect(await page.locator("iframe").boundingBox()).toMatchObject({ width: 360, height: 700 });
+});
+
+test("an address that leads nowhere, or elsewhere, leads to the workspace", async () => {
+  const device = await browser.newDevice();
+  const page = await device.newPage();
+  await page.goto(`${app}/gone`);
+  await workspaceIn(page).waitFor();
+  expect(page.url()).toBe(`${app}/`);
 
   await page.goto(`${app}/phone#https://evil.example/`);
   await page.reload();
-  await phone.getByText("本地工作区已打开。").waitFor();
+  await workspaceIn(page.frameLocator("iframe")).waitFor();
 });

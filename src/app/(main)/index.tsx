@@ -1,1 +1,1 @@
-export { StartScreen as default } from "@/ui/shell/start-screen";
+export { WorkspaceScreen as default } from "@/ui/workspace/workspace-screen";

@@ -1,11 +1,7 @@
 import * as v from "valibot";
+import { textSchema, trimmedTextSchema, workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
-import {
-  textSchema,
-  trimmedTextSchema,
-  workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
 import {
   LongForeshadowingBeatTypeSchema,
   LongForeshadowingStatusSchema,

@@ -1,11 +1,8 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
+import { textSchema, trimmedTextSchema, workspaceTitleSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
 import { EXTENDED_ID, ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
-import {
-  textSchema,
-  trimmedTextSchema,
-  workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
 import { LONG_BUILTIN_CHARACTER_TYPE_IDS } from "@/domain/novels/characters";
 import {
   LONG_FORESHADOWING_BEAT_TYPES,
@@ -17,7 +14,6 @@ import {
   LongNarrativeModeSchema,
   LongStoryTimeModeSchema,
 } from "@/domain/novels/plot";
-import { distinctListSchema } from "./distinct-lists";
 
 // The words of the novel's tools. Models write their arguments in snake_case.
 
@@ -32,7 +28,6 @@ export const LONG_STAGE_ROOTS = {
   draft: "draft",
   continuity: "continuity_ledger",
 } as const satisfies Record<LongStage, string>;
-export type LongStageRoot = (typeof LONG_STAGE_ROOTS)[LongStage];
 
 export const LONG_TOOL_DOCUMENTS = [
   "core_profile",
@@ -84,6 +79,16 @@ const characterIdSchema = objectIdSchema("character");
 const eventIdSchema = objectIdSchema("event");
 const foreshadowingIdSchema = objectIdSchema("foreshadow");
 const volumeIdSchema = objectIdSchema("volume");
+
+/** A list of `least` to `most` texts, none of them twice. */
+function distinctListSchema(item: v.GenericSchema<string>, least: number, most: number) {
+  return v.pipe(
+    v.array(item),
+    v.minLength(least),
+    v.maxLength(most),
+    v.check((values) => areDistinct(values), "Expected no value twice."),
+  );
+}
 
 const characterRoleSchema = v.union([
   v.picklist(LONG_BUILTIN_CHARACTER_TYPE_IDS),

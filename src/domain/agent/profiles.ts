@@ -1,7 +1,7 @@
 import type { MaterialKind, SkillKind } from "@/domain/catalog/catalog-kinds";
 import { AGENT_MATERIAL_KINDS, AGENT_SKILL_KINDS } from "@/domain/catalog/resource-bindings";
+import { areDistinct } from "@/domain/core/distinct";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { allDistinct } from "./distinct-lists";
 import type { WritingAgentToolName } from "./tool-names";
 
 /** The library entries that an agent may see. */
@@ -144,5 +144,5 @@ export function toolsAreSupportedByProfile(
   toolNames: readonly string[],
 ): boolean {
   const supported: ReadonlySet<string> = new Set(supportedTools);
-  return allDistinct(toolNames) && toolNames.every((name) => supported.has(name));
+  return areDistinct(toolNames) && toolNames.every((name) => supported.has(name));
 }

@@ -1,8 +1,8 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
+import { textSchema, trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { textSchema, trimmedTextSchema } from "@/domain/core/workspace-records";
-import { allDistinct } from "./distinct-lists";
 import {
   SUBAGENT_DRAW_MAX_COUNT,
   SUBAGENT_DRAW_MIN_COUNT,
@@ -56,7 +56,7 @@ const agentQuestionItemSchema = v.pipe(
     ),
   }),
   rules(({ options }, report) => {
-    if (!allDistinct(options.map(({ id }) => id))) report(["options"], "Duplicate option id.");
+    if (!areDistinct(options.map(({ id }) => id))) report(["options"], "Duplicate option id.");
   }),
 );
 export type AgentQuestionItem = RecordOf<typeof agentQuestionItemSchema>;
@@ -92,9 +92,9 @@ export const agentQuestionDrawSchema = v.pipe(
       report(["candidates"], "A draw cannot have more candidates than draws.");
     }
     const distinctPositions =
-      allDistinct(candidates.map(({ optionId }) => optionId)) &&
-      allDistinct(candidates.map(({ childId }) => childId)) &&
-      allDistinct(candidates.map(({ index }) => index)) &&
+      areDistinct(candidates.map(({ optionId }) => optionId)) &&
+      areDistinct(candidates.map(({ childId }) => childId)) &&
+      areDistinct(candidates.map(({ index }) => index)) &&
       candidates.every(({ index }) => index < count);
     if (!distinctPositions) {
       report(["candidates"], "Draw candidates must be distinct positions of this draw.");
@@ -121,7 +121,7 @@ export const agentQuestionSchema = v.pipe(
     if (!projectMatchesWorkspaceType(set.projectId, set.workspaceType)) {
       report(["projectId"], "Project/type mismatch.");
     }
-    if (!allDistinct([set.id, ...set.questions.map(({ id }) => id)])) {
+    if (!areDistinct([set.id, ...set.questions.map(({ id }) => id)])) {
       report(["questions"], "Question ids must be unique.");
     }
     if ((set.status === "answered") !== (set.answeredAt !== null)) {
@@ -166,7 +166,7 @@ const agentQuestionSelectionSchema = v.pipe(
   }),
   rules(({ optionId, text, optionIds }, report) => {
     if (optionIds) {
-      if (optionId !== null || !allDistinct(optionIds)) {
+      if (optionId !== null || !areDistinct(optionIds)) {
         report([], "Multi-select answers must contain unique options.");
       }
     } else if ((optionId === null) === (text === null)) {
@@ -184,7 +184,7 @@ export const agentQuestionAnswerSchema = v.pipe(
     answeredAt: agentTimestampSchema,
   }),
   rules(({ selections }, report) => {
-    if (!allDistinct(selections.map(({ questionId }) => questionId))) {
+    if (!areDistinct(selections.map(({ questionId }) => questionId))) {
       report(["selections"], "Duplicate question answer.");
     }
   }),

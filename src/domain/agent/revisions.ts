@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
-import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 
 const CONTENT_REVISION = /^sha256:[0-9a-f]{64}$/;
 

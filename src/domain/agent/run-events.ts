@@ -8,10 +8,10 @@ import {
   validateContextCompactionShape,
 } from "@/domain/conversation/context-compaction";
 import { appErrorSchema } from "@/domain/core/app-error";
+import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { byTag } from "@/domain/core/tagged";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import { agentQuestionSchema } from "./questions";
 import {
   agentRetryFields,

@@ -1,12 +1,12 @@
 import * as v from "valibot";
-import type { RecordOf, ReportIssue } from "@/domain/core/schema";
-import { byTag } from "@/domain/core/tagged";
 import {
   textSchema,
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTimestampSchema,
-} from "@/domain/core/workspace-records";
+} from "@/domain/core/field-schemas";
+import type { RecordOf, ReportIssue } from "@/domain/core/schema";
+import { byTag } from "@/domain/core/tagged";
 
 /** Tasks of one call that run side by side in a team that allows it. */
 export const SUBAGENT_PARALLEL_MAX_CONCURRENCY = 5;

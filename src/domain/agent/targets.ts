@@ -1,4 +1,9 @@
 import * as v from "valibot";
+import {
+  textSchema,
+  trimmedTextSchema,
+  workspaceTimestampSchema,
+} from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import {
   prefixedWorkspaceIdSchema,
@@ -7,10 +12,7 @@ import {
 } from "@/domain/core/workspace-ids";
 import {
   PROJECT_PREFIX,
-  textSchema,
-  trimmedTextSchema,
   type WorkspaceType,
-  workspaceTimestampSchema,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
 

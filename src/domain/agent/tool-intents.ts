@@ -1,16 +1,16 @@
 import * as v from "valibot";
-import { resourceRuntimeIdSchema } from "@/domain/catalog/resource-bindings";
-import { type RecordOf, rules } from "@/domain/core/schema";
-import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import { resourceRuntimeIdSchema } from "@/domain/catalog/resource-ids";
+import { areDistinct } from "@/domain/core/distinct";
 import {
   textSchema,
   trimmedTextSchema,
-  type WorkspaceType,
   wholeNumberSchema,
   workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
+} from "@/domain/core/field-schemas";
+import { type RecordOf, rules } from "@/domain/core/schema";
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { createIntentByEntitySchema, validateCreateIntent } from "./create-intents";
-import { allDistinct } from "./distinct-lists";
 import {
   LONG_STAGE_ROOTS,
   longEditMetaSchema,
@@ -39,7 +39,7 @@ const agentEditChangeSchema = v.variant("mode", [
       replacements: v.pipe(v.array(agentTextReplacementSchema), v.minLength(1), v.maxLength(100)),
     }),
     rules(({ replacements }, report) => {
-      if (!allDistinct(replacements.map(({ originalText }) => originalText))) {
+      if (!areDistinct(replacements.map(({ originalText }) => originalText))) {
         report(["replacements"], "Duplicate original text.");
       }
     }),
@@ -121,7 +121,7 @@ export const agentContinuityCheckpointOutputsSchema = v.pipe(
     ),
   }),
   rules(({ characterContinuity }, report) => {
-    if (!allDistinct(characterContinuity.map(({ characterId }) => characterId))) {
+    if (!areDistinct(characterContinuity.map(({ characterId }) => characterId))) {
       report(["characterContinuity"], "Duplicate character continuity output.");
     }
   }),
@@ -146,8 +146,8 @@ const fullCommitIntentSchema = v.pipe(
     foreshadowingDecisions: v.exactOptional(longTouchpointDecisionsSchema),
   }),
   rules(({ chapterIds, verifiedForeshadowBeatIds, checkpointOutputs }, report) => {
-    if (!allDistinct(chapterIds)) report(["chapterIds"], "Duplicate chapter id.");
-    if (!allDistinct(verifiedForeshadowBeatIds)) {
+    if (!areDistinct(chapterIds)) report(["chapterIds"], "Duplicate chapter id.");
+    if (!areDistinct(verifiedForeshadowBeatIds)) {
       report(["verifiedForeshadowBeatIds"], "Duplicate beat id.");
     }
     if (chapterIds.at(-1) !== checkpointOutputs.checkpointChapterId) {

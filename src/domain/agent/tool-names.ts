@@ -27,7 +27,6 @@ export const LIBRARY_MANAGEMENT_TOOL_NAMES = [
   "edit_material_entry",
   "edit_material_library_overview",
 ] as const;
-export type LibraryManagementToolName = (typeof LIBRARY_MANAGEMENT_TOOL_NAMES)[number];
 
 export const SPAWN_SUBAGENT_TOOL_NAME = "spawn_subagent";
 
@@ -50,4 +49,3 @@ export const WRITING_AGENT_EVENT_TOOL_NAMES = [
   WEB_SEARCH_TOOL_NAME,
   WEB_FETCH_TOOL_NAME,
 ] as const;
-export type WritingAgentEventToolName = (typeof WRITING_AGENT_EVENT_TOOL_NAMES)[number];

@@ -1,12 +1,12 @@
 import * as v from "valibot";
-import { parse, type RecordOf } from "@/domain/core/schema";
-import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import { areDistinct } from "@/domain/core/distinct";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
-import { allDistinct } from "./distinct-lists";
+} from "@/domain/core/field-schemas";
+import { parse, type RecordOf } from "@/domain/core/schema";
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { readSubagentDrawAnswer } from "./draw-questions";
 import type {
   AgentQuestion,
@@ -84,7 +84,7 @@ export function validateQuestionResult(set: AgentQuestion, answer: AgentQuestion
   const questionById = new Map(set.questions.map((question) => [question.id, question]));
   return (
     selections.length === questionById.size &&
-    allDistinct(selections.map(({ questionId }) => questionId)) &&
+    areDistinct(selections.map(({ questionId }) => questionId)) &&
     selections.every((selection) =>
       selectionFits(questionById.get(selection.questionId), selection),
     )
@@ -104,7 +104,7 @@ function selectionFits(
       optionId === null &&
       !blank &&
       optionIds.length > 0 &&
-      allDistinct(optionIds) &&
+      areDistinct(optionIds) &&
       optionIds.every((id) => offered.has(id))
     );
   }

@@ -1,4 +1,9 @@
 import * as v from "valibot";
+import {
+  wholeNumberSchema,
+  workspaceTimestampSchema,
+  workspaceTitleSchema,
+} from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import {
   prefixedWorkspaceIdSchema,
@@ -7,10 +12,7 @@ import {
 } from "@/domain/core/workspace-ids";
 import {
   type WorkspaceDocumentReference,
-  wholeNumberSchema,
   workspaceDocumentReferenceSchema,
-  workspaceTimestampSchema,
-  workspaceTitleSchema,
 } from "@/domain/core/workspace-records";
 
 /** How many plot stages the author can have. Manifests made elsewhere may hold more. */

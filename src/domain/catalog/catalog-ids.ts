@@ -1,5 +1,6 @@
 import * as v from "valibot";
-import type { IdFactory } from "@/domain/core/workspace-ids";
+import { areDistinct } from "@/domain/core/distinct";
+import { countingIdFactory, type IdFactory } from "@/domain/core/workspace-ids";
 
 /** What the prefix of a catalog id names. */
 export const CATALOG_ID_PREFIXES = [
@@ -44,13 +45,7 @@ export function createDeterministicCatalogIdFactory(seed: string): IdFactory {
   if (!TOKEN.test(seed) || seed.length > SEED_MAX_LENGTH) {
     throw new Error(`Invalid deterministic catalog id seed: ${JSON.stringify(seed)}`);
   }
-  let count = 0;
-  return {
-    next(prefix) {
-      count += 1;
-      return createCatalogStableId(prefix, `${seed}_${count.toString(36)}`);
-    },
-  };
+  return countingIdFactory(seed, createCatalogStableId);
 }
 
 export const catalogIdSchema = v.pipe(
@@ -74,5 +69,5 @@ export const catalogInteropIdSchema = v.pipe(
 );
 
 export function uniqueCatalogValues(values: readonly string[]): boolean {
-  return new Set(values).size === values.length;
+  return areDistinct(values);
 }

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { textSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import { catalogIdHasPrefix, prefixedCatalogIdSchema } from "./catalog-ids";
 import {
   catalogLibraryTypeSchema,

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/workspace-records";
+import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 
 /** The kind of work that a library serves. */
 export const CATALOG_LIBRARY_TYPES = ["short", "long", "script"] as const;
@@ -46,9 +46,7 @@ export const CATALOG_PROJECT_KINDS = [
   "quillmere.skill-group",
 ] as const;
 
-export type CatalogLibraryType = (typeof CATALOG_LIBRARY_TYPES)[number];
 export type MaterialKind = (typeof MATERIAL_KINDS)[number];
-export type MaterialLibraryKind = (typeof MATERIAL_LIBRARY_KINDS)[number];
 export type SkillKind = (typeof SKILL_KINDS)[number];
 export type MaterialStageId = (typeof MATERIAL_STAGE_IDS)[number];
 export type SkillStageId = (typeof SKILL_STAGE_IDS)[number];

@@ -1,7 +1,14 @@
-import type { MaterialKind, MaterialStageId, SkillKind, SkillStageId } from "./catalog-kinds";
+import {
+  MATERIAL_KINDS,
+  type MaterialKind,
+  type MaterialStageId,
+  SKILL_KINDS,
+  type SkillKind,
+  type SkillStageId,
+} from "./catalog-kinds";
 
 /** The categories and group slots of skill libraries, in the order in which they are shown. */
-export const SKILL_ORDER = ["general", "plot", "style", "other"] as const satisfies SkillKind[];
+export const SKILL_ORDER = SKILL_KINDS;
 
 export const MATERIAL_CATEGORY_ORDER = [
   "character",
@@ -11,13 +18,7 @@ export const MATERIAL_CATEGORY_ORDER = [
   "other",
 ] as const satisfies MaterialKind[];
 
-export const MATERIAL_MEMBER_ORDER = [
-  "character",
-  "gimmick",
-  "plot",
-  "draft",
-  "other",
-] as const satisfies MaterialKind[];
+export const MATERIAL_MEMBER_ORDER = MATERIAL_KINDS;
 
 export const SKILL_CATEGORY_LABELS: Readonly<Record<SkillKind, string>> = {
   general: "通用技能库",

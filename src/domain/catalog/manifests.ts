@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import { catalogInteropIdSchema, uniqueCatalogValues } from "./catalog-ids";
 import {
   catalogLibraryTypeSchema,
@@ -40,7 +40,6 @@ export const materialEntryManifestSchema = v.strictObject({
   ...entryFields,
   stageId: materialStageIdSchema,
 });
-export type MaterialEntryManifest = RecordOf<typeof materialEntryManifestSchema>;
 
 export const skillEntryManifestSchema = v.strictObject({
   ...entryFields,
@@ -50,7 +49,6 @@ export const skillEntryManifestSchema = v.strictObject({
   sourceSkillId: v.exactOptional(catalogInteropIdSchema),
   sourceSkillEntryId: v.exactOptional(catalogInteropIdSchema),
 });
-export type SkillEntryManifest = RecordOf<typeof skillEntryManifestSchema>;
 
 const projectFields = {
   schemaVersion: v.literal(1),
@@ -118,7 +116,6 @@ export const materialGroupMembersSchema = v.pipe(
   }),
   validateUniqueMemberIds(),
 );
-export type MaterialGroupMembers = RecordOf<typeof materialGroupMembersSchema>;
 
 /** Unlike the material slots, unknown ones are dropped. */
 export const skillGroupMembersSchema = v.pipe(
@@ -130,7 +127,6 @@ export const skillGroupMembersSchema = v.pipe(
   }),
   validateUniqueMemberIds(),
 );
-export type SkillGroupMembers = RecordOf<typeof skillGroupMembersSchema>;
 
 export const materialGroupManifestSchema = v.strictObject({
   ...projectFields,

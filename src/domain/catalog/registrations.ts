@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type IssuePath, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import { catalogIdHasPrefix, catalogInteropIdSchema, uniqueCatalogValues } from "./catalog-ids";
 import {
   CATALOG_PROJECT_DOMAINS,

@@ -2,11 +2,9 @@ import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
 import {
   agentResourceBindingsSchema,
-  createAgentResourceRuntimeId,
   createEmptyAgentResourceBindings,
   duplicateAgentResourceLibraryIds,
   resourceLibraryBindingsFromState,
-  resourceRuntimeIdSchema,
 } from "./resource-bindings";
 
 const NOW = "2026-12-17T16:00:31.123Z";
@@ -44,24 +42,4 @@ test("bound libraries are listed by kind, materials first", () => {
 test("a library bound twice is named once", () => {
   const ids = { character: ["a"], plot: ["a", "b"], other: ["b", "a"] };
   expect(duplicateAgentResourceLibraryIds(ids)).toEqual(["a", "b"]);
-});
-
-test.each([
-  ["material:lib:entry", true],
-  ["material:lib:one:two", true],
-  ["skill:lib", false],
-  ["skill:lib:", false],
-  ["materials:lib:entry", false],
-  ["material:lib:../entry", false],
-  [`skill:${"a".repeat(512)}:${"b".repeat(512)}`, true],
-  [`skill:${"a".repeat(512)}:${"b".repeat(513)}`, false],
-])("the runtime id %s: %s", (id, taken) => {
-  expect(safeParse(resourceRuntimeIdSchema, id).success).toBe(taken);
-});
-
-test("no runtime id is made of what could act as a path", () => {
-  expect(createAgentResourceRuntimeId("skill", "lib", "entry")).toBe("skill:lib:entry");
-  expect(() => createAgentResourceRuntimeId("skill", "lib", "a/b")).toThrow(
-    "Invalid agent resource identifier.",
-  );
 });

@@ -1,28 +1,14 @@
 import * as v from "valibot";
 import { projectMatchesWorkspaceType } from "@/domain/agent/targets";
+import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf, rules } from "@/domain/core/schema";
 import { workspaceStableIdSchema } from "@/domain/core/workspace-ids";
-import {
-  type WorkspaceType,
-  wholeNumberSchema,
-  workspaceTimestampSchema,
-  workspaceTypeSchema,
-} from "@/domain/core/workspace-records";
-import { INTEROP_ID_MAX_LENGTH, isCatalogInteropId } from "./catalog-ids";
+import { type WorkspaceType, workspaceTypeSchema } from "@/domain/core/workspace-records";
 import { MATERIAL_KINDS, SKILL_KINDS } from "./catalog-kinds";
+import { resourceCatalogIdSchema } from "./resource-ids";
 
 export const AGENT_MATERIAL_KINDS = MATERIAL_KINDS;
 export const AGENT_SKILL_KINDS = SKILL_KINDS;
-
-export const resourceDomainSchema = v.picklist(["material", "skill"]);
-export type ResourceDomain = v.InferOutput<typeof resourceDomainSchema>;
-
-/** The id of a library or entry, safe to be part of a runtime id. */
-export const resourceCatalogIdSchema = v.pipe(
-  v.string(),
-  v.maxLength(INTEROP_ID_MAX_LENGTH),
-  v.check(isCatalogInteropId, "Expected a safe Catalog identifier."),
-);
 
 export const agentResourceLibraryBindingSchema = v.variant("domain", [
   v.strictObject({
@@ -104,35 +90,4 @@ export function duplicateAgentResourceLibraryIds(
     seen.add(id);
   }
   return [...duplicates];
-}
-
-const RUNTIME_ID_MAX_LENGTH = 1034;
-
-/** Names one entry of a library: its domain, library and entry, joined by colons. */
-export const resourceRuntimeIdSchema = v.pipe(
-  v.string(),
-  v.check(isResourceRuntimeId, "Expected a material or skill Catalog runtime id."),
-);
-
-export function createAgentResourceRuntimeId(
-  domain: ResourceDomain,
-  libraryId: string,
-  entryId: string,
-): string {
-  if (!isCatalogInteropId(libraryId) || !isCatalogInteropId(entryId)) {
-    throw new Error("Invalid agent resource identifier.");
-  }
-  return `${domain}:${libraryId}:${entryId}`;
-}
-
-function isResourceRuntimeId(runtimeId: string): boolean {
-  if (runtimeId.length > RUNTIME_ID_MAX_LENGTH) return false;
-  const [domain, ...parts] = runtimeId.split(":");
-  if (domain !== "material" && domain !== "skill") return false;
-  // Both ids may hold colons themselves, so any of them can be the one in between.
-  return parts.some(
-    (_, place) =>
-      isCatalogInteropId(parts.slice(0, place).join(":")) &&
-      isCatalogInteropId(parts.slice(place).join(":")),
-  );
 }

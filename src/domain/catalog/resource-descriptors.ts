@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import {
   type MaterialKind,
   materialKindSchema,
@@ -11,7 +11,7 @@ import {
   resourceCatalogIdSchema,
   resourceDomainSchema,
   resourceRuntimeIdSchema,
-} from "./resource-bindings";
+} from "./resource-ids";
 
 const RESULT_MAX_ITEMS = 64;
 

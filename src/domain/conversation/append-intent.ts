@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { nonEmptyTextSchema } from "@/domain/core/field-schemas";
 import { parseStored, type RecordOf, type Schema } from "@/domain/core/schema";
-import { nonEmptyTextSchema } from "@/domain/core/workspace-records";
 import { conversationSchema } from "./conversation";
 import {
   legacyConversationSchema,

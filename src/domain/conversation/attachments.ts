@@ -1,8 +1,9 @@
 import * as v from "valibot";
 import { QuillmereError } from "@/domain/core/app-error";
+import { areDistinct } from "@/domain/core/distinct";
+import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf, safeParse } from "@/domain/core/schema";
 import { textStart } from "@/domain/core/surrogates";
-import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 
 export const ATTACHMENT_MAX_ITEMS = 8;
 export const TEXT_ATTACHMENT_MAX_BYTES = 5 * 2 ** 20;
@@ -45,7 +46,7 @@ export const promptAttachmentsSchema = v.pipe(
   v.maxLength(ATTACHMENT_MAX_ITEMS),
   v.check(
     (attachments) =>
-      new Set(attachments.map(({ id }) => id)).size === attachments.length &&
+      areDistinct(attachments.map(({ id }) => id)) &&
       attachmentTextLength(attachments) <= ATTACHMENT_TEXT_BUDGET &&
       attachmentImageBytes(attachments) <= ATTACHMENT_IMAGE_BUDGET,
     "Attachment capacity exceeded",

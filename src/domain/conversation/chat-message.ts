@@ -1,14 +1,10 @@
 import * as v from "valibot";
 import { catalogInteropIdSchema } from "@/domain/catalog/catalog-ids";
 import { appErrorSchema } from "@/domain/core/app-error";
+import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
-import {
-  nonEmptyTextSchema,
-  textSchema,
-  wholeNumberSchema,
-  workspaceTypeSchema,
-} from "@/domain/core/workspace-records";
+import { workspaceTypeSchema } from "@/domain/core/workspace-records";
 import { conversationSyncRemoteSchema } from "@/domain/sync/conversation-sync-remote";
 import { promptAttachmentsSchema } from "./attachments";
 import { chatContextCompactionsSchema } from "./context-compaction";

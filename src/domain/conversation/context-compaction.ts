@@ -1,13 +1,12 @@
 import * as v from "valibot";
-import type { RecordOf, ReportIssue } from "@/domain/core/schema";
-import { rules } from "@/domain/core/schema";
 import {
   digestSchema,
   textSchema,
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTimestampSchema,
-} from "@/domain/core/workspace-records";
+} from "@/domain/core/field-schemas";
+import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 
 export const CONTEXT_CHECKPOINT_SUMMARY_MAX_LENGTH = 40_000;
 export const CONTEXT_COMPACTION_INSTRUCTIONS_MAX_LENGTH = 1000;
@@ -26,7 +25,6 @@ export const CONTEXT_COMPACTION_REASONS = [
   "run_limit",
 ] as const;
 export const contextCompactionReasonSchema = v.picklist(CONTEXT_COMPACTION_REASONS);
-export type ContextCompactionReason = (typeof CONTEXT_COMPACTION_REASONS)[number];
 
 /** How: whole earlier turns left out, or a summary in their place. */
 export const CONTEXT_COMPACTION_LEVELS = ["prune", "summary"] as const;

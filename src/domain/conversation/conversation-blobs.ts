@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { digestSchema } from "@/domain/core/workspace-records";
+import { digestSchema } from "@/domain/core/field-schemas";
 
 /** UTF-16 units of text in one leaf. */
 export const CONVERSATION_BLOB_CHUNK_UNITS = 16_384;

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { nonEmptyTextSchema, textSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { nonEmptyTextSchema, textSchema } from "@/domain/core/workspace-records";
 import {
   type ConversationBlobReference,
   conversationBlobReferenceSchema,

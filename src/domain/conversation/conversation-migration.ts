@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { nonEmptyTextSchema } from "@/domain/core/field-schemas";
 import { parse, parseStored, type Schema } from "@/domain/core/schema";
-import { nonEmptyTextSchema } from "@/domain/core/workspace-records";
 import { chatMessageSchema, legacyChatMessageSchema } from "./chat-message";
 import { CONVERSATION_SCHEMA_VERSION, type Conversation, conversationSchema } from "./conversation";
 

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { nonEmptyTextSchema, textSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { nonEmptyTextSchema, textSchema } from "@/domain/core/workspace-records";
 import { chatMessageSchema } from "./chat-message";
 
 export const CONVERSATION_SCHEMA_VERSION = 4;

@@ -9,9 +9,9 @@ import {
   WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
   WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
 } from "@/domain/agent/subagents";
+import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { byTag } from "@/domain/core/tagged";
-import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 
 const runtimeIdSchema = textSchema(1, 512);
 const summarySchema = textSchema(0, 2000);

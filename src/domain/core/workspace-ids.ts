@@ -69,11 +69,18 @@ export function createDeterministicWorkspaceIdFactory(seed: string): IdFactory {
   if (!TOKEN.test(seed) || seed.length > SEED_MAX_LENGTH) {
     throw new Error(`Invalid deterministic id seed: ${JSON.stringify(seed)}`);
   }
+  return countingIdFactory(seed, createWorkspaceStableId);
+}
+
+export function countingIdFactory(
+  seed: string,
+  createId: (prefix: string, token: string) => string,
+): IdFactory {
   let count = 0;
   return {
     next(prefix) {
       count += 1;
-      return createWorkspaceStableId(prefix, `${seed}_${count.toString(36)}`);
+      return createId(prefix, `${seed}_${count.toString(36)}`);
     },
   };
 }

@@ -49,5 +49,5 @@ export const workspaceRelativePathSchema = v.pipe(
 
 export const workspaceMarkdownPathSchema = v.pipe(
   workspaceRelativePathSchema,
-  v.endsWith(".md", "Expected a project-relative Markdown path."),
+  v.check((path) => path.endsWith(".md"), "Expected a project-relative Markdown path."),
 );

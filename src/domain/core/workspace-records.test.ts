@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workspaceTimestampSchema, workspaceTitleSchema } from "./field-schemas";
 import { parse, safeParse } from "./schema";
 import {
   createDeterministicWorkspaceIdFactory,
@@ -11,11 +12,7 @@ import {
   joinWorkspacePath,
   workspacePathIsWithin,
 } from "./workspace-paths";
-import {
-  workspaceDocumentSelectionSchema,
-  workspaceTimestampSchema,
-  workspaceTitleSchema,
-} from "./workspace-records";
+import { workspaceDocumentSelectionSchema } from "./workspace-records";
 
 test("ids of this and other editions are told from other texts", () => {
   const stable = ["file_Ab", "file_a.b", "book_a-", "book_a_", "file_view:x", "a-b_c"];

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { nonEmptyTextSchema, trimmedTextSchema } from "@/domain/core/field-schemas";
 import { parse, parseStored, type RecordOf } from "@/domain/core/schema";
-import { nonEmptyTextSchema, trimmedTextSchema } from "@/domain/core/workspace-records";
 import {
   BUILT_IN_REASONING_LEVELS,
   type CustomModelConfig,

@@ -1,6 +1,7 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
+import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 
 export const MODEL_SETTINGS_SCHEMA_VERSION = 3;
 
@@ -28,7 +29,7 @@ export const thinkingLevelOptionsSchema = v.pipe(
   v.minLength(1),
   v.maxLength(BUILT_IN_REASONING_LEVELS.length + 1),
   rules((levels, report) => {
-    if (new Set(levels).size !== levels.length) report([], "思考等级选项不能重复");
+    if (!areDistinct(levels)) report([], "思考等级选项不能重复");
     if (levels.filter((level) => !BUILT_IN_LEVELS.has(level)).length > 1) {
       report([], "最多只能配置一个自定义思考等级");
     }
@@ -39,7 +40,7 @@ export const TemperatureSchema = v.pipe(v.number(), v.minValue(0), v.maxValue(2)
 
 export const temperatureOptionsSchema = v.pipe(
   v.strictTuple([TemperatureSchema, TemperatureSchema, TemperatureSchema]),
-  v.check((options) => new Set(options).size === options.length, "温度选项不能重复"),
+  v.check((options) => areDistinct(options), "温度选项不能重复"),
 );
 
 /** An id that the author's own models have. */
@@ -142,7 +143,7 @@ export const modelSettingsSchema = v.pipe(
     defaultModelId: v.string(),
   }),
   rules(({ models, defaultModelId }, report) => {
-    if (new Set(models.map(({ id }) => id)).size !== models.length) {
+    if (!areDistinct(models.map(({ id }) => id))) {
       report(["models"], "模型配置 ID 必须唯一");
     }
     const selectable = models.filter(isSelectableModel);

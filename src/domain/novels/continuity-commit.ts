@@ -4,13 +4,10 @@ import {
   longTouchpointDecisionSchema,
 } from "@/domain/agent/long-vocabulary";
 import { contentRevisionSchema } from "@/domain/agent/revisions";
+import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import {
-  trimmedTextSchema,
-  workspaceFileReferenceSchema,
-  workspaceTimestampSchema,
-} from "@/domain/core/workspace-records";
+import { workspaceFileReferenceSchema } from "@/domain/core/workspace-records";
 import { applyBatchDecisions } from "./batch-decisions";
 import { beatChapters } from "./beat-chapters";
 import { orderedLongChapters, withRecordedThrough } from "./chapter-order";

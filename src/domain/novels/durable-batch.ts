@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import {
   parse,
   type RecordOf,
@@ -6,7 +7,6 @@ import {
   rules,
   SchemaValidationError,
 } from "@/domain/core/schema";
-import { workspaceTimestampSchema } from "@/domain/core/workspace-records";
 import { validateLongWorkspaceImpact } from "./impact-preview";
 import {
   longIndexFragmentSchema,

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { textSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { textSchema } from "@/domain/core/workspace-records";
 import { LongShortTextSchema, LongTextSchema, LongTitleSchema } from "./long-files";
 import {
   LongArcIdSchema,

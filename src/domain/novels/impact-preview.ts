@@ -1,11 +1,11 @@
 import * as v from "valibot";
 import { agentTargetLane } from "@/domain/agent/targets";
-import type { RecordOf, ReportIssue } from "@/domain/core/schema";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
+} from "@/domain/core/field-schemas";
+import type { RecordOf, ReportIssue } from "@/domain/core/schema";
 import { cutText } from "./cut-text";
 import { longTargetSchema } from "./novel-targets";
 import { type LongWorkspaceOperation, longOperationEffects, targetLaneSchema } from "./operations";

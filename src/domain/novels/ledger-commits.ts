@@ -1,7 +1,7 @@
 import * as v from "valibot";
+import { digestSchema } from "@/domain/core/field-schemas";
 import { recordListSchema } from "@/domain/core/record-list";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { digestSchema } from "@/domain/core/workspace-records";
 import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from "./continuity";
 import { validateUniqueValues } from "./list-rules";
 import {

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { trimmedTextSchema } from "@/domain/core/workspace-records";
 import {
   LongContinuityAudienceTypeSchema,
   LongContinuityDomainSchema,

@@ -1,11 +1,7 @@
 import * as v from "valibot";
+import { trimmedTextSchema, UTC_TIME, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { parse } from "@/domain/core/schema";
 import { withShortcut } from "@/domain/core/shortcut";
-import {
-  trimmedTextSchema,
-  UTC_TIME,
-  workspaceTimestampSchema,
-} from "@/domain/core/workspace-records";
 import { isLongIdOf, LongFileIdSchema } from "./long-ids";
 
 export const LONG_WORKSPACE_SCHEMA_VERSION = 1;

@@ -1,8 +1,8 @@
 import * as v from "valibot";
 import { uniqueCatalogValues } from "@/domain/catalog/catalog-ids";
 import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/catalog-kinds";
+import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { trimmedTextSchema } from "@/domain/core/workspace-records";
 import {
   LONG_WORKSPACE_INDEX_FILE_ID,
   LONG_WORKSPACE_INDEX_PATH,

@@ -1,8 +1,8 @@
 import * as v from "valibot";
 import { agentTargetLane } from "@/domain/agent/targets";
+import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { workspaceTimestampSchema } from "@/domain/core/workspace-records";
 import { longLedgerCommitChapterIds, longLedgerCommitCheckpointChapterId } from "./chapters";
 import { longWorkspaceImpactPreviewSchema, validateLongWorkspaceImpact } from "./impact-preview";
 import { canonicalLongWorkspaceIndexSchema } from "./index-validation";

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { textSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { textSchema } from "@/domain/core/workspace-records";
 import { validateUniqueValues } from "./list-rules";
 import {
   LongMarkdownFileReferenceSchema,

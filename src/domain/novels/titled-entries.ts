@@ -1,6 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { safeParse } from "@/domain/core/schema";
-import { workspaceTitleSchema } from "@/domain/core/workspace-records";
 
 /** One entry of a list that the author names and arranges: a category, a character type. */
 interface TitledEntry {

@@ -4,6 +4,7 @@ import {
   DEFAULT_BOOK_PLOT_STAGES,
   isDefaultNewBookPlotStageEnabled,
 } from "@/domain/books/plot-stage-templates";
+import { areDistinct } from "@/domain/core/distinct";
 import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import {
   DEFAULT_LONG_CHARACTER_TYPES,
@@ -15,6 +16,7 @@ import {
 } from "@/domain/novels/worldbuilding";
 
 export const MAX_NOVEL_ENTRIES = 10_000;
+export const MAX_IMPORTED_PLOT_STAGE_KEYS = 10_000;
 
 const templateKeySchema = v.pipe(v.string(), v.regex(/^[a-z][a-z0-9_-]{0,95}$/, "模板标识无效。"));
 
@@ -89,14 +91,17 @@ export const longCreationDefaultsSchema = v.strictObject({
     rules((types, report) => {
       reportRepeatedEntries(types, report);
       const builtin = types.flatMap(({ builtinId }) => builtinId ?? []);
-      if (new Set(builtin).size < builtin.length) report([], "内置人物类型不能重复。");
+      if (!areDistinct(builtin)) report([], "内置人物类型不能重复。");
     }),
   ),
   featureSettings: LongWorkspaceFeatureSettingsSchema,
 });
 export type LongCreationDefaults = RecordOf<typeof longCreationDefaultsSchema>;
 
-const importedKeysSchema = v.pipe(v.array(templateKeySchema), v.maxLength(MAX_NOVEL_ENTRIES));
+const importedKeysSchema = v.pipe(
+  v.array(templateKeySchema),
+  v.maxLength(MAX_IMPORTED_PLOT_STAGE_KEYS),
+);
 
 export const workspaceCreationDefaultsSchema = v.strictObject({
   short: bookCreationDefaultsSchema,

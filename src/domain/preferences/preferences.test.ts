@@ -1,11 +1,9 @@
 import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
+import { clampAppearanceFontSize, listEditorFontFamilies, scaleLineHeight } from "./font-choices";
 import {
-  clampAppearanceFontSize,
   DEFAULT_USER_PREFERENCES,
-  listEditorFontFamilies,
   migrateStoredUserPreferences,
-  scaleLineHeight,
   userPreferencesSchema,
 } from "./preferences";
 

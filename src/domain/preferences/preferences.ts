@@ -5,36 +5,23 @@ import {
   legacyContextCompactionSettingsSchema,
   migrateContextCompactionSettings,
 } from "@/domain/conversation/context-compaction";
+import { wholeNumberSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf } from "@/domain/core/schema";
-import { wholeNumberSchema } from "@/domain/core/workspace-records";
 import {
   createWorkspaceCreationDefaults,
   workspaceCreationDefaultsSchema,
 } from "./creation-defaults";
+import {
+  APPEARANCE_FONT_SIZE_LIMITS,
+  CONVERSATION_FONT_FAMILIES,
+  DEFAULT_CONVERSATION_FONT_FAMILY,
+  DEFAULT_CONVERSATION_FONT_SIZE,
+  DEFAULT_EDITOR_FONT_FAMILY,
+  DEFAULT_EDITOR_FONT_SIZE,
+  EDITOR_FONT_FAMILIES,
+} from "./font-choices";
 
 export const USER_PREFERENCES_SCHEMA_VERSION = 1;
-
-export const APPEARANCE_FONT_FAMILY_LABELS = {
-  system: "系统默认",
-  sans: "黑体",
-  yuan: "圆体",
-  song: "宋体",
-  kai: "楷体",
-  fangsong: "仿宋",
-} as const;
-export type AppearanceFontFamily = keyof typeof APPEARANCE_FONT_FAMILY_LABELS;
-
-export const CONVERSATION_FONT_FAMILIES = ["system", "sans", "yuan"] as const;
-export const EDITOR_FONT_FAMILIES = ["song", "kai", "fangsong", "sans", "yuan"] as const;
-export type ConversationFontFamily = (typeof CONVERSATION_FONT_FAMILIES)[number];
-export type EditorFontFamily = (typeof EDITOR_FONT_FAMILIES)[number];
-
-export const APPEARANCE_FONT_SIZE_LIMITS = { min: 10, max: 24 } as const;
-
-export const DEFAULT_CONVERSATION_FONT_FAMILY = "system";
-export const DEFAULT_CONVERSATION_FONT_SIZE = 14;
-export const DEFAULT_EDITOR_FONT_FAMILY = "song";
-export const DEFAULT_EDITOR_FONT_SIZE = 17;
 
 const fontSizeSchema = wholeNumberSchema(
   APPEARANCE_FONT_SIZE_LIMITS.min,
@@ -109,37 +96,4 @@ export function migrateStoredUserPreferences(stored: unknown): UserPreferences {
     ...preferences,
     contextCompaction: migrateContextCompactionSettings(contextCompaction),
   };
-}
-
-export interface FontFamilyChoice<Family extends AppearanceFontFamily> {
-  readonly value: Family;
-  readonly label: string;
-}
-
-export function listConversationFontFamilies(): readonly FontFamilyChoice<ConversationFontFamily>[] {
-  return CONVERSATION_FONT_FAMILIES.map(fontFamilyChoice);
-}
-
-export function listEditorFontFamilies(): readonly FontFamilyChoice<EditorFontFamily>[] {
-  return EDITOR_FONT_FAMILIES.map(fontFamilyChoice);
-}
-
-function fontFamilyChoice<Family extends AppearanceFontFamily>(
-  value: Family,
-): FontFamilyChoice<Family> {
-  return { value, label: APPEARANCE_FONT_FAMILY_LABELS[value] };
-}
-
-export function clampAppearanceFontSize(size: number): number {
-  const { min, max } = APPEARANCE_FONT_SIZE_LIMITS;
-  return Math.min(max, Math.max(min, Math.round(size)));
-}
-
-/** Keeps the proportion that a line height has to its font size. */
-export function scaleLineHeight(
-  fontSize: number,
-  baseFontSize: number,
-  baseLineHeight: number,
-): number {
-  return Math.round((baseLineHeight / baseFontSize) * fontSize);
 }

@@ -1,11 +1,11 @@
 import * as v from "valibot";
-import type { RecordOf } from "@/domain/core/schema";
 import {
   digestSchema,
   nonEmptyTextSchema,
   textSchema,
   wholeNumberSchema,
-} from "@/domain/core/workspace-records";
+} from "@/domain/core/field-schemas";
+import type { RecordOf } from "@/domain/core/schema";
 
 export const conversationSyncIdSchema = textSchema(1, 240);
 

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { QuillmereError } from "@/domain/core/app-error";
+import { textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf, rules, safeParse } from "@/domain/core/schema";
-import { textSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import {
   CUSTOM_MODEL_ID_PATTERN,
   type CustomModelConfig,

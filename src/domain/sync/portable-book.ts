@@ -1,8 +1,9 @@
 import * as v from "valibot";
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
 import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/catalog-kinds";
+import { areDistinct } from "@/domain/core/distinct";
+import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/workspace-records";
 import { syncPathSchema, syncTimeSchema } from "./sync-item";
 
 /** The id that the characters' text, or the overview of their list, has on every device. */
@@ -148,8 +149,4 @@ function hasSoundReferences({
     areDistinct(plotStages.map(({ id }) => id)) &&
     plotStages.some(({ enabled }) => enabled)
   );
-}
-
-function areDistinct(texts: readonly string[]): boolean {
-  return new Set(texts).size === texts.length;
 }

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { textSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
-import { textSchema } from "@/domain/core/workspace-records";
 
 const UTC_MINUTE = /^(\d{4}-\d\d-\d\d)T(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d(?:\.\d+)?)?Z$/;
 

@@ -1,12 +1,12 @@
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
-import { type Immutable, parse } from "@/domain/core/schema";
+import { parse } from "@/domain/core/schema";
 import { textStart } from "@/domain/core/surrogates";
 import {
+  type BookCreationDefaults,
+  MAX_IMPORTED_PLOT_STAGE_KEYS,
   type WorkspaceCreationDefaults,
   workspaceCreationDefaultsSchema,
 } from "@/domain/preferences/creation-defaults";
-
-export type CreationDefaults = Immutable<WorkspaceCreationDefaults>;
 
 /** A plot stage that the author has made on another device. */
 export interface SyncedPlotStage {
@@ -17,7 +17,6 @@ export interface SyncedPlotStage {
 
 export type SyncedPlotStages = Readonly<Record<"short" | "script", readonly SyncedPlotStage[]>>;
 
-const MAX_IMPORTED_KEYS = 10_000;
 const TITLE_MAX_LENGTH = 256;
 
 /**
@@ -26,9 +25,9 @@ const TITLE_MAX_LENGTH = 256;
  * very same defaults.
  */
 export function mergeImportedPlotDefaults(
-  defaults: CreationDefaults,
+  defaults: WorkspaceCreationDefaults,
   stages: SyncedPlotStages,
-): { readonly defaults: CreationDefaults; readonly skipped: number } {
+): { readonly defaults: WorkspaceCreationDefaults; readonly skipped: number } {
   const { importedPlotStageKeys } = defaults;
   const short = withStages(defaults.short, importedPlotStageKeys?.short, stages.short);
   const script = withStages(defaults.script, importedPlotStageKeys?.script, stages.script);
@@ -44,7 +43,7 @@ export function mergeImportedPlotDefaults(
 }
 
 function withStages(
-  defaults: CreationDefaults["short"],
+  defaults: BookCreationDefaults,
   alreadyImported: readonly string[] = [],
   candidates: readonly SyncedPlotStage[],
 ) {
@@ -62,7 +61,7 @@ function withStages(
     const documents = plotStages.length + defaults.characterStructure.items.length + 1;
     const isFull =
       plotStages.length >= MAX_BOOK_PLOT_STAGES || documents >= MAX_BOOK_CHARACTER_DOCUMENTS;
-    if (imported.size >= MAX_IMPORTED_KEYS || (isNew && isFull)) {
+    if (imported.size >= MAX_IMPORTED_PLOT_STAGE_KEYS || (isNew && isFull)) {
       skipped += 1;
       continue;
     }

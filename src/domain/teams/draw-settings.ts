@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { SUBAGENT_DRAW_DEFAULT_COUNT, subagentDrawCountSchema } from "@/domain/agent/subagents";
+import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { trimmedTextSchema } from "@/domain/core/workspace-records";
 import { modelChoiceFields, validateSubagentCustomModel } from "./model-choice";
 
 export const SUBAGENT_DRAW_EVALUATOR_PROMPT_MAX_LENGTH = 20_000;

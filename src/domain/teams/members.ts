@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { trimmedTextSchema } from "@/domain/core/workspace-records";
 import { type SubagentDrawSettings, SubagentDrawSettingsSchema } from "./draw-settings";
 import { modelChoiceFields, validateSubagentCustomModel } from "./model-choice";
 

@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import type { ReportIssue } from "@/domain/core/schema";
-import { trimmedTextSchema } from "@/domain/core/workspace-records";
 import { TemperatureSchema, ThinkingLevelSchema } from "@/domain/models/model-settings";
 
 export const SHORT_AGENT_SUBAGENT_MODEL_ID_MAX_LENGTH = 120;

@@ -21,13 +21,11 @@ export const AgentTeamSchema = v.strictObject({
   parentAgentId: ShortWorkspaceAgentIdSchema,
   subagents: ShortAgentSubagentDefinitionsSchema,
 });
-export type AgentTeam = RecordOf<typeof AgentTeamSchema>;
 
 export const ScriptAgentTeamSchema = v.strictObject({
   parentAgentId: ScriptWorkspaceAgentIdSchema,
   subagents: ScriptAgentSubagentDefinitionsSchema,
 });
-export type ScriptAgentTeam = RecordOf<typeof ScriptAgentTeamSchema>;
 
 export const AgentTeamSettingsSchema = v.pipe(
   v.strictObject({

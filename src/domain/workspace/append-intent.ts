@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { conversationSchema } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
+import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules, SchemaValidationError } from "@/domain/core/schema";
 import {
   prefixedWorkspaceIdSchema,
@@ -8,12 +9,7 @@ import {
   workspaceStableIdSchema,
 } from "@/domain/core/workspace-ids";
 import { workspaceMarkdownPathSchema } from "@/domain/core/workspace-paths";
-import {
-  PROJECT_PREFIX,
-  trimmedTextSchema,
-  workspaceTimestampSchema,
-  workspaceTypeSchema,
-} from "@/domain/core/workspace-records";
+import { PROJECT_PREFIX, workspaceTypeSchema } from "@/domain/core/workspace-records";
 
 /**
  * The document and the conversation of a work after a reply was appended, written before either of

@@ -1,12 +1,12 @@
 import * as v from "valibot";
-import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
-import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {
   wholeNumberSchema,
   workspaceTimestampSchema,
   workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
+} from "@/domain/core/field-schemas";
+import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { remembering } from "@/domain/core/shortcut";
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { LongCharacterTypeIdSchema } from "@/domain/novels/characters";
 import { LongChapterBodyStatusSchema } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";

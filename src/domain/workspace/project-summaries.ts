@@ -1,5 +1,10 @@
 import * as v from "valibot";
 import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import {
+  wholeNumberSchema,
+  workspaceTimestampSchema,
+  workspaceTitleSchema,
+} from "@/domain/core/field-schemas";
 import { parse, type RecordOf, rules } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
 import {
@@ -14,9 +19,6 @@ import {
 import {
   PROJECT_PREFIX,
   type WorkspaceType,
-  wholeNumberSchema,
-  workspaceTimestampSchema,
-  workspaceTitleSchema,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
 import { collectLongWorkspaceFileReferences } from "@/domain/novels/index-validation";

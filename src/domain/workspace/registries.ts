@@ -3,9 +3,9 @@ import {
   catalogProjectRegistrationSchema,
   validateCatalogRegistrations,
 } from "@/domain/catalog/registrations";
+import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
-import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/workspace-records";
 import { catalogProjectSummarySchema, longProjectSummarySchema } from "./project-summaries";
 
 const MAX_PROJECTS = 10_000;

@@ -1,10 +1,8 @@
 import * as v from "valibot";
+import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { workspaceStableIdSchema } from "@/domain/core/workspace-ids";
-import {
-  workspaceDocumentSelectionSchema,
-  workspaceTimestampSchema,
-} from "@/domain/core/workspace-records";
+import { workspaceDocumentSelectionSchema } from "@/domain/core/workspace-records";
 
 /** What was open when the author last left: the work, its document, its conversation. */
 export const workspaceSessionSchema = v.pipe(

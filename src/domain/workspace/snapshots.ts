@@ -1,11 +1,11 @@
 import * as v from "valibot";
 import { bookFileReferences, bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { conversationSchema } from "@/domain/conversation/conversation";
+import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import {
   type WorkspaceType,
   workspaceDocumentSelectionSchema,
-  workspaceTimestampSchema,
 } from "@/domain/core/workspace-records";
 import {
   canonicalLongWorkspaceIndexSchema,

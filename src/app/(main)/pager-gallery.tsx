@@ -1,0 +1,1 @@
+export { PagerGallery as default } from "@/ui/workspace/pager-gallery";

@@ -1,0 +1,1 @@
+export { AppearanceSettingsScreen as default } from "@/ui/settings/appearance/appearance-settings-screen";

@@ -1,0 +1,1 @@
+export { GeneralSettingsScreen as default } from "@/ui/settings/general-settings-screen";

@@ -1,0 +1,1 @@
+export { SettingsOverviewScreen as default } from "@/ui/settings/settings-overview-screen";

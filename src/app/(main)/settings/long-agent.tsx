@@ -1,0 +1,1 @@
+export { LongCreationDefaultsScreen as default } from "@/ui/settings/creation-defaults/long-creation-defaults-screen";

@@ -1,0 +1,1 @@
+export { ScriptAgentSettingsRoute as default } from "@/ui/settings/creation-defaults/book-creation-defaults-screen";

@@ -1,0 +1,1 @@
+export { ShortAgentSettingsRoute as default } from "@/ui/settings/creation-defaults/book-creation-defaults-screen";

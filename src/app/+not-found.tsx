@@ -1,0 +1,1 @@
+export { WorkspaceRedirect as default } from "@/ui/shell/workspace-redirect";

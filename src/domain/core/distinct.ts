@@ -1,0 +1,3 @@
+export function areDistinct(values: readonly unknown[]): boolean {
+  return values.length < 2 || new Set(values).size === values.length;
+}

@@ -1,0 +1,31 @@
+import type { LineDiffRow } from "@/domain/core/line-diff";
+
+export type DiffPreviewRow =
+  | { readonly kind: "omission"; readonly key: string; readonly count: number }
+  | (LineDiffRow & { readonly key: string; readonly truncated: boolean });
+
+const CONTEXT_ROWS = 2;
+const MAX_LINE_LENGTH = 1000;
+
+/** The changed lines with what stands around them; of many, the first and the last. */
+export function agentDiffPreview(rows: readonly LineDiffRow[], limit = 48): DiffPreviewRow[] {
+  const near = new Set<number>(); // comes out in order, since the rows go in so
+  rows.forEach(({ kind }, at) => {
+    if (kind === "context") return;
+    const last = Math.min(at + CONTEXT_ROWS, rows.length - 1);
+    for (let row = Math.max(at - CONTEXT_ROWS, 0); row <= last; row++) near.add(row);
+  });
+  const half = Math.floor(limit / 2);
+  const kept = [...near].filter(
+    (_, place) => near.size <= limit || place < half || place >= near.size - half,
+  );
+
+  return kept.flatMap((at, place): DiffPreviewRow[] => {
+    const row = rows[at];
+    if (!row) return [];
+    const count = at - (kept[place - 1] ?? -1) - 1;
+    const text = row.text.slice(0, MAX_LINE_LENGTH);
+    const line = { ...row, key: `line:${at}`, text, truncated: text.length < row.text.length };
+    return count > 0 ? [{ kind: "omission", key: `gap:${at}`, count }, line] : [line];
+  });
+}

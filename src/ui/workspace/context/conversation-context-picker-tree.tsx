@@ -1,0 +1,97 @@
+import { useRef, useState } from "react";
+import { FlatList, StyleSheet, Text, View } from "react-native";
+import { spacing, typography } from "@/ui/theme/design-tokens";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import { conversationStageExpansionIds, openStageRows, type StageNode } from "./stage-tree";
+import { STAGE_ROW_HEIGHT, STAGE_ROW_ID_PREFIX, StageTreeNode } from "./stage-tree-node";
+import { useRowKeys } from "./use-row-keys";
+
+/** What the documents are to the one who chooses: stages of the writing, or files of the work. */
+export type StageTreeVariant = "stage" | "document";
+
+const WORDS = {
+  stage: { item: "阶段", list: "可用阶段树" },
+  document: { item: "文档", list: "本书文档目录" },
+} as const;
+
+/** So many rows stay in view above the present document. */
+const ROWS_ABOVE = 4;
+
+interface ConversationContextPickerTreeProps {
+  readonly nodes: readonly StageNode[];
+  /** The document at which the tree stands open when it appears. */
+  readonly selectedId: string | null;
+  readonly variant?: StageTreeVariant;
+  readonly onSelect: (documentId: string) => void;
+}
+
+export function ConversationContextPickerTree({
+  nodes,
+  selectedId,
+  variant = "stage",
+  onSelect,
+}: ConversationContextPickerTreeProps) {
+  const styles = useStyles();
+  const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(
+    () => new Set(conversationStageExpansionIds(nodes, selectedId)),
+  );
+  const rows = openStageRows(nodes, expandedIds);
+  const [firstRow] = useState(() =>
+    Math.max(0, rows.findIndex(({ node }) => node.documentId === selectedId) - ROWS_ABOVE),
+  );
+  const listRef = useRef<View>(null);
+  useRowKeys(listRef, STAGE_ROW_ID_PREFIX);
+  const toggle = (nodeId: string) => {
+    const toggled = new Set(expandedIds);
+    if (!toggled.delete(nodeId)) toggled.add(nodeId);
+    setExpandedIds(toggled);
+  };
+
+  const words = WORDS[variant];
+  if (nodes.length === 0) return <EmptyStageTree itemLabel={words.item} />;
+  return (
+    <View ref={listRef} role="list" aria-label={words.list} style={styles.list}>
+      <FlatList
+        data={rows}
+        keyExtractor={({ node }) => node.id}
+        getItemLayout={(_, index) => ({
+          index,
+          length: STAGE_ROW_HEIGHT,
+          offset: spacing.sm + STAGE_ROW_HEIGHT * index,
+        })}
+        initialScrollIndex={firstRow}
+        initialNumToRender={20}
+        renderItem={({ item }) => (
+          <StageTreeNode
+            row={item}
+            itemLabel={words.item}
+            selected={item.node.documentId !== undefined && item.node.documentId === selectedId}
+            onSelect={onSelect}
+            onToggleExpanded={toggle}
+          />
+        )}
+        keyboardShouldPersistTaps="handled"
+        style={styles.list}
+        contentContainerStyle={styles.rows}
+      />
+    </View>
+  );
+}
+
+function EmptyStageTree({ itemLabel }: { readonly itemLabel: string }) {
+  const styles = useStyles();
+  return <Text style={styles.empty}>{`当前书籍没有可选择的${itemLabel}。`}</Text>;
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    list: { flexGrow: 0, flexShrink: 1 },
+    rows: { padding: spacing.sm },
+    empty: {
+      ...typography.caption,
+      color: colors.muted,
+      padding: spacing.xxl,
+      textAlign: "center",
+    },
+  }),
+);

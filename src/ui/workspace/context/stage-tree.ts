@@ -1,0 +1,105 @@
+import { oncePer } from "@/domain/novels/once-per";
+import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+
+/** A group or document of a work, as the pickers offer it. */
+export interface StageNode {
+  readonly id: string;
+  readonly label: string;
+  readonly nodeType: "group" | "document";
+  /** What a choice of this node opens. */
+  readonly documentId?: string | undefined;
+  readonly readOnly: boolean;
+  /** How many documents lie in it, its own included. */
+  readonly documentCount: number;
+  readonly children: readonly StageNode[];
+}
+
+/** All that lies in a work. */
+export const projectConversationStageTree = oncePer(
+  (work: WorkspaceTreeNode): readonly StageNode[] => new WorkNode(work).children,
+);
+
+/** Reads no further than the author looks: a novel has tens of thousands of nodes. */
+class WorkNode implements StageNode {
+  private readonly node: WorkspaceTreeNode;
+  private knownChildren: readonly StageNode[] | null = null;
+  private knownCount: number | null = null;
+  readonly id: string;
+  readonly documentId: string | undefined;
+
+  constructor(node: WorkspaceTreeNode) {
+    this.node = node;
+    this.id = node.id;
+    this.documentId = node.document?.documentId;
+  }
+
+  get label() {
+    return this.node.document?.title ?? this.node.label;
+  }
+  get nodeType() {
+    return this.node.nodeType === "document" ? "document" : "group";
+  }
+  get readOnly() {
+    return this.node.readOnly === true;
+  }
+  get documentCount() {
+    this.knownCount ??= countDocuments(this.node);
+    return this.knownCount;
+  }
+  get children(): readonly StageNode[] {
+    this.knownChildren ??= this.node.children.map((child) => new WorkNode(child));
+    return this.knownChildren;
+  }
+}
+
+function countDocuments({ document, children }: WorkspaceTreeNode): number {
+  let count = document ? 1 : 0;
+  for (const child of children) count += countDocuments(child);
+  return count;
+}
+
+/** What has to stand open for a document's row to show. */
+export function conversationStageExpansionIds(
+  nodes: readonly StageNode[],
+  documentId: string | null,
+): readonly string[] {
+  return (documentId !== null && findDocumentAncestors(nodes, documentId)) || [];
+}
+
+/** The nodes above a document, outermost first; null when it is not in the tree. */
+export function findDocumentAncestors(
+  nodes: readonly StageNode[],
+  documentId: string,
+): readonly string[] | null {
+  for (const node of nodes) {
+    if (node.documentId === documentId) return [];
+    const below = findDocumentAncestors(node.children, documentId);
+    if (below) return [node.id, ...below];
+  }
+  return null;
+}
+
+export interface StageRow {
+  readonly node: StageNode;
+  readonly depth: number;
+  /** Null when there is nothing below to open. */
+  readonly expanded: boolean | null;
+}
+
+/** The rows of all that stands open, from top to bottom; nothing below a closed one is read. */
+export function openStageRows(
+  nodes: readonly StageNode[],
+  expandedIds: ReadonlySet<string>,
+): readonly StageRow[] {
+  const rows: StageRow[] = [];
+  const addRows = (siblings: readonly StageNode[], depth: number) => {
+    for (const node of siblings) {
+      const canExpand = node.nodeType === "group" && node.children.length > 0;
+      const expanded = canExpand ? expandedIds.has(node.id) : null;
+      rows.push({ node, depth, expanded });
+      if (expanded) addRows(node.children, depth + 1);
+    }
+  };
+  addRows(nodes, 0);
+  return rows;
+}

@@ -1,0 +1,74 @@
+import { useAppStore } from "@/ui/app-store";
+import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/workspace-create-menu";
+import { getDocumentExpansionKeys } from "@/ui/workspace/tree/expansion";
+import type { TreeEvents } from "@/ui/workspace/tree/tree-events";
+import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/tree-projects";
+import {
+  useDocumentReorder,
+  useReorderBlockedNotice,
+} from "@/ui/workspace/tree/use-document-reorder";
+import { WorkspaceResourceTree } from "@/ui/workspace/tree/workspace-resource-tree";
+import { WorkspaceDrawerCompactTree } from "./workspace-drawer-compact-tree";
+import { WorkspaceDrawerScroll } from "./workspace-drawer-scroll";
+
+interface DrawerWorksProps {
+  readonly busy: boolean;
+  readonly onCreateWorkspace: (request: WorkspaceCreateRequest) => void;
+  readonly onOpenDocument: (projectId: string, documentId: string) => void;
+  readonly onOpenWork: (projectId: string) => void;
+  readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
+}
+
+/** All works, with or without what is in them, scrolled to where the author is. */
+export function DrawerWorks({
+  busy,
+  onCreateWorkspace,
+  onOpenDocument,
+  onOpenWork,
+  onOpenProjectActions,
+}: DrawerWorksProps) {
+  const showsDirectories = useAppStore((app) => app.preferences.expandSidebarDirectories);
+  const trees = useAppStore((app) => app.workspaceTrees);
+  const summaries = useAppStore((app) => app.workspaceCatalog?.projects);
+  const projectId = useAppStore((app) => app.activeDocument?.projectId);
+  const documentId = useAppStore((app) => app.activeDocument?.documentId);
+  const saveOrder = useDocumentReorder();
+  const showBlocked = useReorderBlockedNotice();
+
+  const works = toWorkspaceTreeProjects(trees, summaries ?? []);
+  const openWork = works.find(({ id }) => id === projectId);
+  const openKeys = openWork && getDocumentExpansionKeys(openWork.id, openWork.nodes, documentId);
+  const shared = {
+    projects: works,
+    currentProjectId: projectId,
+    disabled: busy,
+    createDisabled: busy,
+    onCreateWorkspace,
+    onOpenProjectActions,
+  };
+  return (
+    <WorkspaceDrawerScroll key={String(showsDirectories)}>
+      {(onCurrentRowLayout) =>
+        showsDirectories ? (
+          <WorkspaceResourceTree
+            {...shared}
+            currentDocumentId={documentId}
+            onSelectNode={(node) => {
+              if (node.documentId) onOpenDocument(node.projectId, node.documentId);
+            }}
+            onReorderDocuments={saveOrder}
+            onReorderBlocked={showBlocked}
+            onCurrentDocumentLayout={onCurrentRowLayout}
+            {...(openKeys && { defaultExpandedKeys: openKeys })}
+          />
+        ) : (
+          <WorkspaceDrawerCompactTree
+            {...shared}
+            onSelectProject={onOpenWork}
+            onCurrentProjectLayout={onCurrentRowLayout}
+          />
+        )
+      }
+    </WorkspaceDrawerScroll>
+  );
+}

@@ -1,0 +1,98 @@
+import { useDeferredValue } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppIcon } from "@/ui/kit/app-icon";
+import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { useTheme } from "@/ui/theme/theme-provider";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import { WorkspaceCreateMenu } from "@/ui/workspace/projects/workspace-create-menu";
+import type { TreeEvents } from "@/ui/workspace/tree/tree-events";
+import { DrawerIconButton } from "./drawer-icon-button";
+import { DrawerWorks } from "./drawer-works";
+import { useWorkOpening } from "./use-work-opening";
+import { WorkspaceDrawerFooter } from "./workspace-drawer-footer";
+
+interface WorkspaceDrawerPanelProps {
+  readonly busy: boolean;
+  readonly onClose: () => void;
+  readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
+  readonly onOpenSettings: () => void;
+}
+
+/** What the open drawer shows. It is built at each opening and gone after it. */
+export function WorkspaceDrawerPanel({
+  busy,
+  onClose,
+  onOpenProjectActions,
+  onOpenSettings,
+}: WorkspaceDrawerPanelProps) {
+  const { colors } = useTheme();
+  const styles = useStyles();
+  const insets = useSafeAreaInsets();
+  const { createWork, openDocument, openWork } = useWorkOpening(busy, onClose);
+  const isOnItsWay = useDeferredValue(true, false); // many works must not keep the panel waiting
+
+  const room = { paddingTop: insets.top, paddingBottom: insets.bottom, paddingLeft: insets.left };
+  return (
+    <View aria-modal role="dialog" aria-label="导航" style={[styles.panel, room]}>
+      <View style={styles.brand}>
+        <View style={styles.mark}>
+          <AppIcon name="logo" size={18} color={colors.onNeutral} />
+        </View>
+        <Text numberOfLines={1} style={styles.name}>
+          Quillmere
+        </Text>
+        <DrawerIconButton focusOnMount icon="close" label="关闭导航" onPress={onClose} />
+      </View>
+      <View style={styles.navigation}>
+        <WorkspaceCreateMenu
+          presentation="row"
+          disabled={busy}
+          onCreateWorkspace={(request) => void createWork(request)}
+        />
+      </View>
+      {isOnItsWay ? (
+        <DrawerWorks
+          busy={busy}
+          onCreateWorkspace={(request) => void createWork(request)}
+          onOpenDocument={(projectId, documentId) => void openDocument(projectId, documentId)}
+          onOpenWork={(projectId) => void openWork(projectId)}
+          onOpenProjectActions={onOpenProjectActions}
+        />
+      ) : (
+        <View style={styles.works} />
+      )}
+      <WorkspaceDrawerFooter onOpenSettings={onOpenSettings} />
+    </View>
+  );
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    panel: {
+      flex: 1,
+      backgroundColor: colors.surfaceMuted,
+      borderRightWidth: StyleSheet.hairlineWidth,
+      borderRightColor: colors.border,
+    },
+    brand: {
+      minHeight: 64,
+      flexDirection: "row",
+      alignItems: "center",
+      gap: spacing.md,
+      paddingLeft: spacing.xl,
+      paddingRight: spacing.md,
+    },
+    mark: {
+      width: 30,
+      height: 30,
+      alignItems: "center",
+      justifyContent: "center",
+      borderRadius: radii.sm,
+      backgroundColor: colors.neutralSolid,
+    },
+    name: { ...typography.title, flex: 1, color: colors.ink },
+    navigation: { paddingHorizontal: spacing.md, paddingBottom: spacing.xs },
+    works: { flex: 1 },
+  }),
+);

@@ -1,0 +1,75 @@
+import { useState } from "react";
+import { currentState, useAppStore } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/app-toast";
+import type { WorkspaceMenuAnchor } from "./menu-position";
+import type { WorkspaceProjectActionTarget } from "./project-action-target";
+import type { WorkspaceProjectAction } from "./project-menu-options";
+
+interface OpenMenu {
+  readonly target: WorkspaceProjectActionTarget;
+  readonly anchor: WorkspaceMenuAnchor;
+}
+
+interface OpenDialog {
+  readonly action: WorkspaceProjectAction;
+  readonly target: WorkspaceProjectActionTarget;
+}
+
+/** The menu of a work, the dialog that it led to, and what the author decides there. */
+export function useWorkspaceProjectActions(busy: boolean) {
+  const renameWorkspaceProject = useAppStore((app) => app.renameWorkspaceProject);
+  const deleteWorkspaceProject = useAppStore((app) => app.deleteWorkspaceProject);
+  const { showSuccess, showError } = useAppToast();
+  const [projectMenu, setProjectMenu] = useState<OpenMenu | null>(null);
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+
+  const targetOf = (action: WorkspaceProjectAction) =>
+    dialog?.action === action ? dialog.target : null;
+  const renameTarget = targetOf("rename");
+  const deleteTarget = targetOf("delete");
+
+  const finish = (succeeded: boolean, success: string, failure: string) => {
+    if (succeeded) {
+      setDialog(null);
+      showSuccess(success);
+    } else {
+      showError(currentState().lastError?.message ?? failure);
+    }
+  };
+
+  return {
+    projectMenu,
+    structureTarget: targetOf("manage-structure"),
+    renameTarget,
+    deleteTarget,
+
+    openMenu(target: WorkspaceProjectActionTarget, anchor: WorkspaceMenuAnchor) {
+      if (!busy) setProjectMenu({ target, anchor });
+    },
+    closeMenu: () => setProjectMenu(null),
+    handleAction(action: WorkspaceProjectAction, target: WorkspaceProjectActionTarget) {
+      setProjectMenu(null);
+      setDialog({ action, target });
+    },
+
+    async submitRename(title: string) {
+      if (renameTarget === null) return;
+      const { projectId, workspaceType } = renameTarget;
+      const renamed = await renameWorkspaceProject(projectId, workspaceType, title);
+      finish(renamed, "作品名称已更新。", "作品名称修改失败。");
+    },
+    async submitDelete() {
+      if (deleteTarget === null || busy) return;
+      const { projectId, workspaceType, title } = deleteTarget;
+      const deleted = await deleteWorkspaceProject(projectId, workspaceType);
+      finish(deleted, `“${title}”已删除。`, "作品删除失败。");
+    },
+
+    /** For the dialogs that wait for the store: they can't be left while it works. */
+    closeDialog() {
+      if (!busy) setDialog(null);
+    },
+    /** The structure dialogs guard their own closing. */
+    closeStructure: () => setDialog(null),
+  };
+}

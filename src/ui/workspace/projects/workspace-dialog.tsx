@@ -1,0 +1,72 @@
+import type { ReactNode } from "react";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { ModalLayer } from "@/ui/kit/modal-layer";
+import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { themedStyles } from "@/ui/theme/themed-styles";
+
+interface WorkspaceDialogProps {
+  readonly children: ReactNode;
+  readonly title: string;
+  readonly description?: string;
+  /** Spoken for everything beside the card. */
+  readonly closeLabel: string;
+  /** The buttons, which share the card's width. */
+  readonly actions: ReactNode;
+  readonly maxWidth?: number;
+  readonly onClose: () => void;
+}
+
+/** A small card in the middle of the screen that asks one thing about a work or a part of it. */
+export function WorkspaceDialog({
+  children,
+  title,
+  description,
+  closeLabel,
+  actions,
+  maxWidth = 360,
+  onClose,
+}: WorkspaceDialogProps) {
+  const styles = useWorkspaceDialogStyles();
+  return (
+    <ModalLayer label={title} closeLabel={closeLabel} onClose={onClose}>
+      <View style={[styles.dialog, { maxWidth }]}>
+        <Text role="heading" style={styles.title}>
+          {title}
+        </Text>
+        <ScrollView
+          keyboardShouldPersistTaps="handled"
+          style={styles.scroll}
+          contentContainerStyle={styles.content}
+        >
+          {description !== undefined && <Text style={styles.description}>{description}</Text>}
+          {children}
+        </ScrollView>
+        <View style={styles.actions}>{actions}</View>
+      </View>
+    </ModalLayer>
+  );
+}
+
+export const useWorkspaceDialogStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    dialog: {
+      width: "100%",
+      maxHeight: "100%",
+      alignSelf: "center",
+      gap: spacing.md,
+      padding: spacing.xl,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      borderRadius: radii.lg,
+      backgroundColor: colors.surface,
+    },
+    title: { ...typography.title, color: colors.ink },
+    scroll: { flexGrow: 0 },
+    content: { gap: spacing.md },
+    description: { ...typography.caption, lineHeight: 19, color: colors.muted },
+    dangerText: { ...typography.caption, lineHeight: 19, color: colors.danger },
+    help: { ...typography.micro, fontWeight: "400", lineHeight: 17, color: colors.faint },
+    actions: { flexDirection: "row", gap: spacing.sm, marginTop: spacing.xxs },
+    action: { flex: 1, minWidth: 0 },
+  }),
+);

@@ -1,0 +1,55 @@
+import { Text } from "react-native";
+import { AppButton } from "@/ui/kit/app-button";
+import type { WorkspaceProjectActionTarget } from "./project-action-target";
+import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
+import { workspaceTypeLabels } from "./workspace-type-labels";
+
+interface WorkspaceProjectDeleteDialogProps {
+  readonly target: WorkspaceProjectActionTarget;
+  readonly pending: boolean;
+  readonly onCancel: () => void;
+  readonly onConfirm: () => void;
+}
+
+/** Stays open until its owner removes it, so that a deletion that failed can be tried again. */
+export function WorkspaceProjectDeleteDialog({
+  target,
+  pending,
+  onCancel,
+  onConfirm,
+}: WorkspaceProjectDeleteDialogProps) {
+  const styles = useWorkspaceDialogStyles();
+  const cancel = () => {
+    if (!pending) onCancel();
+  };
+  return (
+    <WorkspaceDialog
+      title="删除作品？"
+      description={`${workspaceTypeLabels[target.workspaceType]} · ${target.title}`}
+      closeLabel="取消删除作品"
+      onClose={cancel}
+      actions={
+        <>
+          <AppButton
+            label="取消"
+            tone="secondary"
+            disabled={pending}
+            style={styles.action}
+            onPress={cancel}
+          />
+          <AppButton
+            label="永久删除"
+            tone="danger"
+            loading={pending}
+            style={styles.action}
+            onPress={onConfirm}
+          />
+        </>
+      }
+    >
+      <Text style={styles.dangerText}>
+        该作品的全部正文、设定和对话记录都将被永久删除，此操作无法撤销。
+      </Text>
+    </WorkspaceDialog>
+  );
+}

@@ -1,0 +1,65 @@
+import { useState } from "react";
+import { Text } from "react-native";
+import { AppButton } from "@/ui/kit/app-button";
+import type { WorkspaceProjectActionTarget } from "./project-action-target";
+import { TitleField } from "./title-field";
+import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
+import { workspaceTypeLabels } from "./workspace-type-labels";
+
+interface WorkspaceProjectRenameDialogProps {
+  readonly target: WorkspaceProjectActionTarget;
+  readonly pending: boolean;
+  readonly onCancel: () => void;
+  readonly onSubmit: (title: string) => void;
+}
+
+/** Stays open until its owner removes it, so that a name that failed to save can be tried again. */
+export function WorkspaceProjectRenameDialog({
+  target,
+  pending,
+  onCancel,
+  onSubmit,
+}: WorkspaceProjectRenameDialogProps) {
+  const styles = useWorkspaceDialogStyles();
+  const [text, setText] = useState(target.title);
+  const title = text.trim();
+  const canSave = title !== "" && title !== target.title;
+  const submit = () => {
+    if (canSave && !pending) onSubmit(title);
+  };
+  return (
+    <WorkspaceDialog
+      title="修改作品名称"
+      description={`${workspaceTypeLabels[target.workspaceType]} · ${target.title}`}
+      closeLabel="取消修改作品名称"
+      onClose={onCancel}
+      actions={
+        <>
+          <AppButton
+            label="取消"
+            tone="secondary"
+            disabled={pending}
+            style={styles.action}
+            onPress={onCancel}
+          />
+          <AppButton
+            label="保存"
+            disabled={!canSave}
+            loading={pending}
+            style={styles.action}
+            onPress={submit}
+          />
+        </>
+      }
+    >
+      <TitleField
+        aria-label="新的作品名称"
+        editable={!pending}
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={submit}
+      />
+      <Text style={styles.help}>名称会同步显示在侧栏中，项目内部稳定 ID 不会改变。</Text>
+    </WorkspaceDialog>
+  );
+}

@@ -1,0 +1,49 @@
+import { useState } from "react";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import { AppButton } from "@/ui/kit/app-button";
+import { TitleField } from "./title-field";
+import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
+import { workspaceTypeLabels } from "./workspace-type-labels";
+
+interface WorkspaceTitleDialogProps {
+  readonly workspaceType: WorkspaceType;
+  readonly onCancel: () => void;
+  /** Gets the name without the blanks around it, never an empty one. */
+  readonly onSubmit: (title: string) => void;
+}
+
+export function WorkspaceTitleDialog({
+  workspaceType,
+  onCancel,
+  onSubmit,
+}: WorkspaceTitleDialogProps) {
+  const styles = useWorkspaceDialogStyles();
+  const [text, setText] = useState("");
+  const title = text.trim();
+  const label = workspaceTypeLabels[workspaceType];
+  const submit = () => {
+    if (title !== "") onSubmit(title);
+  };
+  return (
+    <WorkspaceDialog
+      title={`新建${label}`}
+      description="输入作品名称，创建后仍可修改。"
+      closeLabel="取消新建作品"
+      onClose={onCancel}
+      actions={
+        <>
+          <AppButton label="取消" tone="secondary" style={styles.action} onPress={onCancel} />
+          <AppButton label="创建" disabled={title === ""} style={styles.action} onPress={submit} />
+        </>
+      }
+    >
+      <TitleField
+        aria-label={`${label}作品名称`}
+        placeholder={`例如：我的${label}`}
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={submit}
+      />
+    </WorkspaceDialog>
+  );
+}

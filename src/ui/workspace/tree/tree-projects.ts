@@ -1,0 +1,31 @@
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { WorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
+import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+
+/** One work as the drawer lists it. */
+export interface WorkspaceTreeProject {
+  readonly id: string;
+  readonly title: string;
+  readonly workspaceType: WorkspaceType;
+  /** How many texts the work has; spoken, not drawn. */
+  readonly detail?: string;
+  /** As the work has them: a novel has tens of thousands, and only those in view are looked at. */
+  readonly nodes: readonly WorkspaceTreeNode[];
+}
+
+export function toWorkspaceTreeProjects(
+  trees: readonly WorkspaceTreeNode[],
+  projects: readonly Pick<WorkspaceProjectSummary, "id" | "documentCount">[],
+): readonly WorkspaceTreeProject[] {
+  const counts = new Map(projects.map(({ id, documentCount }) => [id, documentCount]));
+  return trees.map(({ projectId, label, workspaceType, children }) => {
+    const count = counts.get(projectId);
+    return {
+      id: projectId,
+      title: label,
+      workspaceType,
+      ...(count !== undefined && { detail: `${count.toLocaleString()} 个文本` }),
+      nodes: children,
+    };
+  });
+}

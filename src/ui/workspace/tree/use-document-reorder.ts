@@ -1,0 +1,27 @@
+import { useRef } from "react";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import { RECORDED_CHAPTER_ORDER_MESSAGE, type ReorderRequest } from "@/domain/novels/chapter-order";
+import { currentState, useAppStore } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/app-toast";
+
+/** Saves the order into which the author has put a group, and says how that went. */
+export function useDocumentReorder() {
+  const reorderWorkspaceDocuments = useAppStore((app) => app.reorderWorkspaceDocuments);
+  const { showSuccess, showError } = useAppToast();
+  const isSaving = useRef(false);
+
+  return async (projectId: string, type: WorkspaceType, request: ReorderRequest) => {
+    if (isSaving.current) return;
+    isSaving.current = true;
+    const saved = await reorderWorkspaceDocuments(projectId, type, request).finally(() => {
+      isSaving.current = false;
+    });
+    if (saved) showSuccess("顺序已保存。");
+    else showError(currentState().lastError?.message ?? "排序未保存，请重试。");
+  };
+}
+
+export function useReorderBlockedNotice() {
+  const { showError } = useAppToast();
+  return () => showError(RECORDED_CHAPTER_ORDER_MESSAGE);
+}

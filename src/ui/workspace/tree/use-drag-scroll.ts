@@ -1,0 +1,40 @@
+import { type RefObject, useState } from "react";
+import type { ScrollView, View } from "react-native";
+import { DragScrollController } from "./drag-scroll";
+
+interface DragScroll {
+  /** For `DragScrollContext`, around everything inside the scroll area. */
+  readonly controller: DragScrollController;
+  /** While it is true, the author must not scroll. */
+  readonly dragging: boolean;
+  readonly onScroll: (offset: number) => void;
+  readonly onHeight: (height: number) => void;
+  readonly onContent: (height: number) => void;
+}
+
+/** Joins a scroll view, and the one view that holds its content, with the trees inside them. */
+export function useDragScroll(
+  scrollRef: RefObject<ScrollView | null>,
+  contentRef: RefObject<View | null>,
+): DragScroll {
+  const [dragging, setDragging] = useState(false);
+  const [controller] = useState(
+    () =>
+      new DragScrollController({
+        setDragging,
+        scrollTo: (y) => scrollRef.current?.scrollTo({ y, animated: false }),
+        measure: () =>
+          new Promise((resolve) => {
+            const view = scrollRef.current?.getNativeScrollRef();
+            view?.measureInWindow((_x, y, _width, height) => resolve({ y, height }));
+          }),
+        topInContent: (view) =>
+          new Promise((resolve) => {
+            const content = contentRef.current;
+            if (content) view.measureLayout(content, (_x, y) => resolve(y));
+          }),
+      }),
+  );
+  const { onScroll, onHeight, onContent } = controller;
+  return { controller, dragging, onScroll, onHeight, onContent };
+}

@@ -1,0 +1,110 @@
+import type { ReorderRequest } from "@/domain/novels/chapter-order";
+import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import { control } from "@/ui/theme/design-tokens";
+import { type ExpandedKeys, getNodeExpansionKey, getProjectExpansionKey } from "./expansion";
+import type { WorkspaceTreeProject } from "./tree-projects";
+
+/** Every row has a known height, so that the place of each is known without drawing it. */
+export const NODE_ROW_HEIGHT = control.minimumTouchTarget;
+export const PROJECT_ROW_HEIGHT = 48;
+
+export interface TreeRow {
+  readonly id: string;
+  readonly project: WorkspaceTreeProject;
+  /** Null for the row of the work itself. */
+  readonly node: WorkspaceTreeNode | null;
+  readonly depth: number;
+  readonly top: number;
+  readonly height: number;
+  /** Absent when there is nothing below to open. */
+  readonly expansion?: { readonly key: string; readonly expanded: boolean } | undefined;
+  /** For the rows that the author may put in another order. */
+  readonly order?: RowOrder | undefined;
+}
+
+export interface RowOrder {
+  readonly siblings: readonly WorkspaceTreeNode[];
+  readonly place: number;
+}
+
+/** The rows of all that stands open, from top to bottom; nothing below a closed one is read. */
+export function visibleRows(
+  projects: readonly WorkspaceTreeProject[],
+  expanded: ExpandedKeys,
+  unsavedOrder: ReorderRequest | null = null,
+): readonly TreeRow[] {
+  const rows: TreeRow[] = [];
+  let top = 0;
+
+  const expansionOf = (children: readonly WorkspaceTreeNode[], keyOf: () => string) => {
+    if (children.length === 0) return undefined;
+    const key = keyOf();
+    return { key, expanded: expanded.has(key) };
+  };
+
+  const addNodes = (
+    project: WorkspaceTreeProject,
+    nodes: readonly WorkspaceTreeNode[],
+    depth: number,
+    canReorder: boolean,
+  ) => {
+    const siblings = canReorder ? inUnsavedOrder(nodes, unsavedOrder) : nodes;
+    siblings.forEach((node, place) => {
+      const { id, children, reorderableChildren = false } = node;
+      const expansion = expansionOf(children, () => getNodeExpansionKey(project.id, id));
+      const order = canReorder ? { siblings, place } : undefined;
+      rows.push({ id, project, node, depth, top, height: NODE_ROW_HEIGHT, expansion, order });
+      top += NODE_ROW_HEIGHT;
+      if (expansion?.expanded) {
+        addNodes(project, children, depth + 1, reorderableChildren && children.length > 1);
+      }
+    });
+  };
+
+  for (const project of projects) {
+    const { id, nodes } = project;
+    const expansion = expansionOf(nodes, () => getProjectExpansionKey(id));
+    rows.push({ id, project, node: null, depth: 0, top, height: PROJECT_ROW_HEIGHT, expansion });
+    top += PROJECT_ROW_HEIGHT;
+    if (expansion?.expanded) addNodes(project, nodes, 1, false);
+  }
+  return rows;
+}
+
+/** Shows a moved chapter in its new place while that is being saved. */
+function inUnsavedOrder(
+  nodes: readonly WorkspaceTreeNode[],
+  unsaved: ReorderRequest | null,
+): readonly WorkspaceTreeNode[] {
+  if (!unsaved || nodes[0]?.document?.documentId !== unsaved.expectedDocumentIds[0]) return nodes;
+  const byDocument = new Map(nodes.map((node) => [node.document?.documentId, node]));
+  return unsaved.documentIds.flatMap((id) => byDocument.get(id) ?? []);
+}
+
+export function heightOf(rows: readonly TreeRow[]): number {
+  const last = rows.at(-1);
+  return last ? last.top + last.height : 0;
+}
+
+/** The rows that reach into a part of the tree, found by halving. */
+export function rowsBetween(
+  rows: readonly TreeRow[],
+  { top, bottom }: { readonly top: number; readonly bottom: number },
+): readonly TreeRow[] {
+  return rows.slice(
+    firstIndex(rows, (row) => row.top + row.height > top),
+    firstIndex(rows, (row) => row.top >= bottom),
+  );
+}
+
+/** The first index from which on the condition holds. */
+function firstIndex(rows: readonly TreeRow[], holds: (row: TreeRow) => boolean): number {
+  let [low, high] = [0, rows.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    const row = rows[middle];
+    if (row && holds(row)) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}

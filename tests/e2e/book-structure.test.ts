@@ -1,0 +1,236 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { describe, expect, inject, test } from "vitest";
+import { type BookProjectManifest, bookFileReferences } from "@/domain/books/book-manifest";
+import { withAppFiles } from "../support/app-files";
+import { browserForTests } from "../support/browser";
+import { smallBook } from "../support/small-book";
+
+const browser = browserForTests();
+const BOOK = "quillmere-v1/catalog-projects/books/book_small";
+const CHARACTERS = "  守塔人林深，怕水。\n\n\n她的妹妹 👧🏻 不见了。\n";
+
+/** A device with the short story 雨夜来客. */
+async function deviceWithBook(manifest = smallBook()): Promise<BrowserContext> {
+  const device = await browser.newDevice();
+  await withAppFiles(device, async (files) => {
+    for (const { id, path } of bookFileReferences(manifest)) {
+      await files.writeText(`${BOOK}/${path}`, id === "doc_characters" ? CHARACTERS : "");
+    }
+    await files.writeText(`${BOOK}/quillmere.json`, JSON.stringify(manifest));
+  });
+  return device;
+}
+
+async function openStructure(device: BrowserContext): Promise<Page> {
+  const page = await device.newPage();
+  await page.goto(inject("app"));
+  await button(page, "打开导航").click();
+  await button(page, "雨夜来客更多操作").click();
+  await page.getByRole("menuitem", { name: "结构管理" }).click();
+  await format(page, "条目样式").waitFor();
+  return page;
+}
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
+const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
+const format = (page: Page, name: string) => page.getByRole("radio", { name, exact: true });
+const toggle = (page: Page, name: string) => page.getByRole("switch", { name, exact: true });
+/** Toasts are drawn in every open window, and seen in the topmost. */
+const tells = (page: Page, message: string) =>
+  page.getByRole("dialog").last().getByRole("alert", { name: message, exact: true }).waitFor();
+
+/** Reads what is on the disk of the book, once the app is closed. */
+async function storedBook(device: BrowserContext, page: Page) {
+  await page.close();
+  return withAppFiles(device, async (files) => {
+    const manifest: BookProjectManifest = JSON.parse(
+      await files.readText(`${BOOK}/quillmere.json`),
+    );
+    const texts = await Promise.all(
+      manifest.documents.map(
+        async ({ title, path }) => [title, await files.readText(`${BOOK}/${path}`)] as const,
+      ),
+    );
+    const names = async (folder: string) => (await files.list(folder)).map(({ name }) => name);
+    return {
+      manifest,
+      texts: Object.fromEntries(texts),
+      stageFiles: await names(`${BOOK}/stages`),
+    };
+  });
+}
+
+describe("the plot stages of a short story", () => {
+  test("are made, switched, moved and deleted, with their files and their place in the drawer", async () => {
+    const device = await deviceWithBook();
+    const page = await openStructure(device);
+    await tab(page, "剧情结构管理").click();
+
+    await button(page, "新建结构").click();
+    await field(page, "剧情结构名称").fill(" 剧情设计 ");
+    await field(page, "剧情结构说明").fill("写清每次反转。");
+    await button(page, "保存").click();
+    await tells(page, "错误：剧情结构“剧情设计”已经存在。");
+    expect(await field(page, "剧情结构说明").inputValue()).toBe("写清每次反转。");
+    await field(page, "剧情结构名称").fill(" 反转设计 ");
+    await button(page, "保存").click();
+    await tells(page, "成功：剧情结构已创建。");
+
+    await button(page, "上移反转设计").click();
+    await tells(page, "成功：剧情结构顺序已更新。");
+    await toggle(page, "关闭导语设计").click();
+    await tells(page, "成功：已关闭该剧情结构。");
+    await button(page, "删除大纲").click();
+    await page.getByText("“大纲”及对应 Markdown 内容会被永久删除，此操作无法撤销。").waitFor();
+    await button(page, "删除").click();
+    await tells(page, "成功：剧情结构已删除。");
+
+    await page.keyboard.press("Escape"); // closes the structure, and not the drawer below it
+    await page.getByRole("button", { name: /^剧情(，|$)/ }).click();
+    await button(page, "反转设计").waitFor();
+    expect(await button(page, "剧情设计").count()).toBe(1);
+    expect(await button(page, "导语设计").count()).toBe(0);
+
+    const { manifest, texts, stageFiles } = await storedBook(device, page);
+    const stages = manifest.plotStages.map(({ title, enabled, order }) => [title, enabled, order]);
+    expect(stages).toEqual([
+      ["剧情设计", true, 1],
+      ["导语设计", false, 2],
+      ["反转设计", true, 3],
+    ]);
+    expect(texts.反转设计).toBe("");
+    expect(stageFiles).toContain(`${manifest.plotStages[2]?.id}.md`);
+    expect(stageFiles).not.toContain("outline.md");
+  });
+
+  test("always keep one that is switched on", async () => {
+    const page = await openStructure(await deviceWithBook());
+    await tab(page, "剧情结构管理").click();
+    await toggle(page, "关闭导语设计").click();
+    await toggle(page, "启用导语设计").waitFor();
+
+    await toggle(page, "关闭剧情设计").click();
+    await tells(page, "错误：至少需要保留一个启用的剧情结构项。");
+    expect(await toggle(page, "关闭剧情设计").isChecked()).toBe(true);
+    await button(page, "删除剧情设计").click();
+    await button(page, "删除").click();
+    await tells(page, "错误：请先启用其他剧情结构，再删除当前项。");
+    await button(page, "编辑剧情设计").waitFor();
+  });
+});
+
+describe("the characters of a short story", () => {
+  const convert = async (page: Page, to: string) => {
+    await format(page, to).click();
+    await button(page, "确认转换").click();
+  };
+
+  test("go from one text to single entries and back without a lost word", async () => {
+    const device = await deviceWithBook();
+    const page = await openStructure(device);
+    await convert(page, "条目样式");
+    await tells(page, "成功：人物结构样式已转换。");
+    await button(page, "编辑人物设定").waitFor();
+    const list = await storedBook(device, page);
+    expect(list.texts).toMatchObject({ 概览: "", 人物设定: CHARACTERS });
+
+    const again = await openStructure(device);
+    for (const name of ["Anna", "anna"]) {
+      await button(again, "新建人物").click();
+      await field(again, "人物条目名称").fill(name);
+      await button(again, "保存").click();
+    }
+    await tells(again, "错误：人物条目“anna”已经存在。");
+    expect(await field(again, "人物条目名称").inputValue()).toBe("anna");
+    await button(again, "取消").click();
+    await button(again, "上移Anna").click();
+    await tells(again, "成功：人物条目顺序已更新。");
+    await convert(again, "文本样式");
+    await tells(again, "成功：人物结构样式已转换。");
+    const text = await storedBook(device, again);
+    expect(text.texts.人物设计).toBe(`# Anna\n\n# 人物设定\n\n${CHARACTERS.trim()}`);
+  });
+
+  test.each([
+    ["条目样式", "quillmere.json"],
+    ["条目样式", "characters.md"],
+    ["文本样式", "quillmere.json"],
+  ])("are all there when the page is killed on the way to %s, before %s", async (to, file) => {
+    const device = await deviceWithBook();
+    const page = await openStructure(device);
+    if (to === "文本样式") {
+      await convert(page, "条目样式");
+      await tells(page, "成功：人物结构样式已转换。");
+    }
+    await stopBeforeWriting(page, file);
+    await convert(page, to);
+    await page.waitForFunction(() => "stopped" in window);
+    const { texts } = await storedBook(device, page);
+    expect(Object.values(texts)).toContain(CHARACTERS);
+
+    const restarted = await openStructure(device);
+    const inList = (await button(restarted, "编辑人物设定").count()) > 0;
+    await convert(restarted, inList ? "文本样式" : "条目样式");
+    await tells(restarted, "成功：人物结构样式已转换。");
+    const { texts: converted } = await storedBook(device, restarted);
+    expect(Object.values(converted).join("\n")).toContain(CHARACTERS.trim());
+  });
+
+  /** The disk answers nothing more once this file is to get its text. */
+  async function stopBeforeWriting(page: Page, file: string): Promise<void> {
+    await page.evaluate((name) => {
+      const put = IDBObjectStore.prototype.put;
+      IDBObjectStore.prototype.put = function (value, key) {
+        if (!("stopped" in window) && !(Array.isArray(key) && key[2] === name)) {
+          return put.call(this, value, key);
+        }
+        Object.assign(window, { stopped: true });
+        this.transaction.abort();
+        return {} as IDBRequest<IDBValidKey>;
+      };
+    }, file);
+  }
+});
+
+describe("the writing context of a work", () => {
+  test("stays as typed when the disk is full, and is saved when there is room again", async () => {
+    const device = await deviceWithBook();
+    const limit = 10_000;
+    await withAppFiles(device, (files) =>
+      files.writeText(`${BOOK}/AGENTS.md`, "雨".repeat(limit + 1)),
+    );
+    const page = await openStructure(device);
+    await tab(page, "短篇上下文").click();
+    await tells(page, "提醒：短篇上下文过长，当前只显示前 10000 个字符。");
+    const text = field(page, "短篇上下文内容");
+    expect(await text.inputValue()).toBe("雨".repeat(limit));
+    expect(await button(page, "保存短篇上下文").isDisabled()).toBe(true);
+
+    await text.fill("😀".repeat(limit + 1));
+    await page.getByText("已超过最大字符数，请精简后保存。").waitFor();
+    expect(await button(page, "保存短篇上下文").isDisabled()).toBe(true);
+    const longest = "😀".repeat(limit);
+    await text.fill(longest);
+
+    await page.evaluate(() => {
+      const { put } = IDBObjectStore.prototype;
+      IDBObjectStore.prototype.put = () => {
+        throw new DOMException("No room", "QuotaExceededError");
+      };
+      window.addEventListener("room again", () => {
+        IDBObjectStore.prototype.put = put;
+      });
+    });
+    await button(page, "保存短篇上下文").click();
+    await tells(page, "错误：无法写入本地工作区文件。");
+    expect(await text.inputValue()).toBe(longest);
+
+    await page.evaluate(() => window.dispatchEvent(new Event("room again")));
+    await button(page, "保存短篇上下文").click();
+    await tells(page, "成功：短篇上下文已保存。");
+    await page.close();
+    const stored = await withAppFiles(device, (files) => files.readText(`${BOOK}/AGENTS.md`));
+    expect(stored).toBe(longest);
+  });
+});

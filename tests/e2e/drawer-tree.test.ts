@@ -1,0 +1,207 @@
+import type { BrowserContext, Locator, Page } from "playwright-core";
+import { describe, expect, inject, test } from "vitest";
+import { composeApp } from "@/application/compose";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { withAppFiles } from "../support/app-files";
+import { browserForTests } from "../support/browser";
+import { generatedNovel } from "../support/novel";
+import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
+import { smallNovelManifest } from "../support/small-novel-manifest";
+import { storageOn, textsIn } from "../support/storage";
+
+const browser = browserForTests();
+
+/** A device on which a novel is open at one of its chapters. */
+async function deviceWithNovel(
+  novel: LongWorkspaceIndex,
+  chapter: number,
+): Promise<BrowserContext> {
+  const texts = await novelFiles(novel, chapter);
+  const device = await browser.newDevice();
+  await withAppFiles(device, (files) =>
+    Promise.all(texts.map(([path, text]) => files.writeText(`quillmere-v1/${path}`, text))),
+  );
+  return device;
+}
+
+async function novelFiles(novel: LongWorkspaceIndex, chapter: number) {
+  const device = memoryPlatform();
+  await device.claimWorkspace();
+  const manifest = { ...smallNovelManifest(), id: novel.bookId };
+  await novelsOn(device).novels.create(novelSeed(manifest, novel));
+  const app = composeApp(device).getState();
+  await app.initialize();
+  await app.selectWorkspaceDocument(openedDocument(novel, `file_chapter_${chapter}:body`));
+  const texts = Object.entries(await textsIn(storageOn(device).backend));
+  if (novel.chapters.length < 100) return texts;
+  // A large novel has tens of thousands of files, and few of them are ever opened here.
+  const near = [chapter, chapter + 1].map((n) => `file_chapter_${n}:`);
+  return texts.filter(
+    ([path, text]) =>
+      !/\/long\/(chapters|continuity|ledger)\//.test(path) ||
+      near.some((id) => text.startsWith(id)),
+  );
+}
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const chapter = (page: Page, n: number) => button(page, `第 ${n} 章`);
+const drawer = (page: Page) => page.getByRole("dialog", { name: "导航" });
+
+async function openDrawer(page: Page): Promise<void> {
+  await button(page, "打开导航").click();
+  await page.getByTestId("workspace-reorder-list").waitFor();
+}
+
+async function openApp(device: BrowserContext): Promise<Page> {
+  const page = await device.newPage();
+  await page.goto(inject("app"));
+  await openDrawer(page);
+  return page;
+}
+
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** The middle of a row, once the drawer stands still. */
+async function middleOf(row: Locator): Promise<Point> {
+  await row.hover({ trial: true });
+  const box = await row.boundingBox();
+  if (!box) throw new Error("The row is not drawn.");
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+}
+
+test("a novel of 3,000 chapters opens on its open one, and draws only what is near", async () => {
+  const novel = generatedNovel({ volumes: 20, characters: 0, recorded: 2890 });
+  const page = await openApp(await deviceWithNovel(novel, 2900));
+  const works = await page.getByTestId("drawer-works").boundingBox();
+  const { y } = await middleOf(chapter(page, 2900));
+  expect(works && Math.abs(works.y + works.height / 2 - y)).toBeLessThan(2);
+  expect(await chapter(page, 2900).getAttribute("aria-selected")).toBe("true");
+
+  const rows = page.getByTestId(/^workspace-tree-node-/);
+  expect(await rows.count()).toBeLessThan(60);
+  await chapter(page, 2900).hover();
+  await page.mouse.wheel(0, -100_000);
+  await button(page, "世界观，5").waitFor();
+  await page.mouse.wheel(0, 100_000);
+  await chapter(page, 3000).waitFor();
+  expect(await rows.count()).toBeLessThan(60);
+
+  await page.mouse.wheel(0, -98 * 44);
+  await chapter(page, 2901).click();
+  await drawer(page).waitFor({ state: "detached" });
+  await openDrawer(page);
+  expect(await chapter(page, 2901).getAttribute("aria-selected")).toBe("true");
+});
+
+describe("chapters", () => {
+  const LONG_PRESS_MS = 400;
+  // Two chapters are in the ledger.
+  const novel = generatedNovel({ chapters: 40, volumes: 1, characters: 0, recorded: 2 });
+
+  const order = async (page: Page) => {
+    const rows = await page.getByTestId(/^workspace-reorder-row-/).allTextContents();
+    return rows.slice(0, 6).map((label) => Number(label.match(/\d+/)?.[0]));
+  };
+  const tells = async (page: Page, message: string) => {
+    const toast = page.getByRole("alert", { name: message });
+    await toast.waitFor();
+    await toast.waitFor({ state: "detached" });
+  };
+
+  async function dragByMouse(page: Page, from: Point, to: Point): Promise<void> {
+    await page.mouse.move(from.x, from.y);
+    await page.mouse.down();
+    await page.waitForTimeout(LONG_PRESS_MS);
+    await page.mouse.move(to.x, to.y, { steps: 5 });
+    await page.mouse.up();
+  }
+
+  async function dragByFinger(page: Page, from: Point, to: Point): Promise<void> {
+    const debug = await page.context().newCDPSession(page);
+    const touch = (type: "touchStart" | "touchMove" | "touchEnd", at?: Point) =>
+      debug.send("Input.dispatchTouchEvent", { type, touchPoints: at ? [at] : [] });
+    await touch("touchStart", from);
+    await page.waitForTimeout(LONG_PRESS_MS);
+    for (const share of [0.2, 0.4, 0.6, 0.8, 1]) {
+      await touch("touchMove", { x: from.x, y: from.y + share * (to.y - from.y) });
+    }
+    await touch("touchEnd");
+  }
+
+  const above = ({ x, y }: Point) => ({ x, y: y - 10 });
+
+  test("are dragged by mouse and finger, and stay where they were put", async () => {
+    const page = await openApp(await deviceWithNovel(novel, 3));
+    await dragByMouse(
+      page,
+      await middleOf(chapter(page, 5)),
+      above(await middleOf(chapter(page, 3))),
+    );
+    await tells(page, "成功：顺序已保存。");
+    expect(await order(page)).toEqual([1, 2, 5, 3, 4, 6]);
+
+    await dragByFinger(
+      page,
+      await middleOf(chapter(page, 6)),
+      above(await middleOf(chapter(page, 3))),
+    );
+    await tells(page, "成功：顺序已保存。");
+    expect(await order(page)).toEqual([1, 2, 5, 6, 3, 4]);
+
+    await page.reload();
+    await openDrawer(page);
+    expect(await order(page)).toEqual([1, 2, 5, 6, 3, 4]);
+  });
+
+  test("are carried beyond the view by a hand that rests at its edge", async () => {
+    const page = await openApp(await deviceWithNovel(novel, 3));
+    const from = await middleOf(chapter(page, 4));
+    const works = await page.getByTestId("drawer-works").boundingBox();
+    await page.mouse.move(from.x, from.y);
+    await page.mouse.down();
+    await page.waitForTimeout(LONG_PRESS_MS);
+    await page.mouse.move(from.x, (works?.y ?? 0) + (works?.height ?? 0) - 20, { steps: 3 });
+    await chapter(page, 35).waitFor();
+    await page.mouse.up();
+    await tells(page, "成功：顺序已保存。");
+    await page.mouse.wheel(0, -10_000);
+    expect(await order(page)).toEqual([1, 2, 3, 5, 6, 7]);
+  });
+
+  test("are moved by the keyboard, which stays on the row", async () => {
+    const page = await openApp(await deviceWithNovel(novel, 3));
+    await chapter(page, 3).focus();
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Alt+ArrowDown");
+    await tells(page, "成功：顺序已保存。");
+    expect(await order(page)).toEqual([1, 2, 3, 5, 4, 6]);
+    await chapter(page, 4).and(page.locator(":focus")).waitFor();
+  });
+
+  test("stay where the ledger has recorded them, and no other passes them", async () => {
+    const page = await openApp(await deviceWithNovel(novel, 3));
+    const refusal = "错误：已写入连续性账本的章节位置固定，其他章节也不能越过它们调整顺序。";
+    const first = await middleOf(chapter(page, 1));
+    await dragByMouse(page, await middleOf(chapter(page, 4)), above(first));
+    await tells(page, refusal);
+    await dragByMouse(page, first, await middleOf(chapter(page, 4)));
+    await tells(page, refusal);
+    await chapter(page, 3).press("Alt+ArrowUp");
+    await tells(page, refusal);
+    expect(await order(page)).toEqual([1, 2, 3, 4, 5, 6]);
+  });
+
+  test("are not opened by a long press that goes nowhere", async () => {
+    const page = await openApp(await deviceWithNovel(novel, 3));
+    const row = await middleOf(chapter(page, 5));
+    await dragByMouse(page, row, row);
+    await dragByFinger(page, row, row);
+    expect(await chapter(page, 3).getAttribute("aria-selected")).toBe("true");
+    await chapter(page, 5).click();
+    await drawer(page).waitFor({ state: "detached" });
+  });
+});

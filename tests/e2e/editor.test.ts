@@ -1,0 +1,211 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { describe, expect, inject, test } from "vitest";
+import { withAppFiles } from "../support/app-files";
+import { browserForTests } from "../support/browser";
+import { generatedNovel } from "../support/novel";
+import { writeOpenNovel } from "../support/open-novel";
+
+const browser = browserForTests();
+
+const NOVEL = generatedNovel({ chapters: 3, volumes: 1, characters: 1, recorded: 2 });
+const FIRST = "file_chapter_1:body";
+const SECOND = "file_chapter_2:body";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const field = (page: Page) => page.getByRole("textbox", { name: /Markdown 文本$/ });
+const written = (page: Page) => field(page).inputValue();
+const tells = (page: Page, message: string) => page.getByRole("alert", { name: message }).waitFor();
+const saved = (page: Page) => page.getByRole("status").waitFor({ state: "detached" });
+
+async function deviceWith(texts: Record<string, string>, open = SECOND): Promise<BrowserContext> {
+  const device = await browser.newDevice();
+  const all = { [FIRST]: "", [SECOND]: "", ...texts };
+  await withAppFiles(device, (files) =>
+    writeOpenNovel(files, { novel: NOVEL, documentId: open, texts: all }),
+  );
+  return device;
+}
+
+async function openText(text: string, open = SECOND): Promise<Page> {
+  const page = await (await deviceWith({ [open]: text }, open)).newPage();
+  await page.goto(inject("app"));
+  await field(page).waitFor();
+  return page;
+}
+
+/** Taps behind the last letter, as one who goes on writing. */
+async function goOn(page: Page): Promise<void> {
+  await field(page).click();
+  await page.keyboard.press("Control+End");
+}
+
+/** Chooses a word from pinyin, letter by letter, as an input method does. */
+async function compose(page: Page, pinyin: string, word: string): Promise<void> {
+  const debug = await page.context().newCDPSession(page);
+  for (let end = 1; end <= pinyin.length; end += 1) {
+    const text = pinyin.slice(0, end);
+    await debug.send("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
+  }
+  await debug.send("Input.insertText", { text: word });
+}
+
+describe("writing", () => {
+  test("keeps every letter, however fast it comes, over a reload", async () => {
+    const page = await openText("夜里。");
+    await goOn(page);
+    const letters = Array.from({ length: 400 }, (_, at) => (at % 7 ? at % 10 : "\n")).join("");
+    await page.keyboard.type(letters);
+    await compose(page, "tatuikaimen", "他推开门。");
+    expect(await written(page)).toBe(`夜里。${letters}他推开门。`);
+    await page.getByLabel("408 个字符").waitFor();
+    await saved(page);
+    await page.reload();
+    expect(await written(page)).toBe(`夜里。${letters}他推开门。`);
+  });
+
+  test("goes back and forth in the steps in which it was done", async () => {
+    const page = await openText("夜里。");
+    await goOn(page);
+    await page.keyboard.type("abc");
+    await compose(page, "tatuikaimen", "他推开门。");
+    await page.keyboard.press("Enter");
+    await compose(page, "deng", "灯");
+    const steps = ["夜里。", "夜里。abc", "夜里。abc他推开门。", "夜里。abc他推开门。\n"];
+
+    for (const before of steps.toReversed()) {
+      await page.keyboard.press("Control+z");
+      expect(await written(page)).toBe(before);
+    }
+    expect(await button(page, "撤销").isDisabled()).toBe(true);
+    for (const after of [...steps.slice(1), `${steps.at(-1)}灯`]) {
+      await button(page, "还原").click();
+      expect(await written(page)).toBe(after);
+    }
+    await field(page).and(page.locator(":focus")).waitFor();
+    await page.keyboard.type("x");
+    expect(await written(page)).toBe(`${steps.at(-1)}灯x`);
+    expect(await button(page, "还原").isDisabled()).toBe(true);
+  });
+
+  test("takes 50,000 pasted letters at once, and back at once", async () => {
+    const page = await openText("夜里。\r\n门开着。");
+    const pasted = "他推开门，屋里没有人。\n\n".repeat(4000).slice(0, 50_000);
+    await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+    await page.evaluate((text) => navigator.clipboard.writeText(text), pasted);
+    await goOn(page);
+    await page.keyboard.press("Control+v");
+    expect(await written(page)).toBe(`夜里。\n门开着。${pasted}`);
+    await page.keyboard.press("Control+z");
+    expect(await written(page)).toBe("夜里。\n门开着。");
+    await page.keyboard.press("Control+Shift+z");
+    await saved(page);
+    await page.reload();
+    expect(await written(page)).toBe(`夜里。\n门开着。${pasted}`);
+  });
+});
+
+describe("find and replace", () => {
+  async function look(page: Page, query: string, replacement: string): Promise<void> {
+    await page.getByRole("textbox", { name: "查找文字" }).fill(query);
+    await page.getByRole("textbox", { name: "替换为" }).fill(replacement);
+  }
+  const result = (page: Page, label: string) => page.getByLabel(`匹配结果 ${label}`).waitFor();
+
+  test("go from match to match, change one or all, and are undone at once", async () => {
+    const page = await openText("林舟来了。林舟坐下。林舟不说话。");
+    await button(page, "替换").click();
+    await look(page, "林舟", "林周");
+    await result(page, "1/3");
+    await button(page, "查找上一个").click();
+    await result(page, "3/3");
+    await button(page, "查找下一个").click();
+    await button(page, "替换当前匹配").click();
+    expect(await written(page)).toBe("林周来了。林舟坐下。林舟不说话。");
+    await result(page, "1/2");
+    await button(page, "撤销").click();
+
+    await button(page, "全部替换").click();
+    await tells(page, "成功：已替换 3 处文字");
+    await result(page, "无结果");
+    expect(await written(page)).toBe("林周来了。林周坐下。林周不说话。");
+    await button(page, "撤销").click();
+    expect(await written(page)).toBe("林舟来了。林舟坐下。林舟不说话。");
+  });
+
+  test("take every sign as it stands", async () => {
+    const page = await openText("a.b\\c");
+    await button(page, "替换").click();
+    for (const [query, replacement, text] of [
+      [".", "$&", "a$&b\\c"],
+      ["\\", "$1\\\\", "a$&b$1\\\\c"],
+    ] as const) {
+      await look(page, query, replacement);
+      await button(page, "全部替换").click();
+      expect(await written(page)).toBe(text);
+    }
+  });
+});
+
+describe("the place in the text", () => {
+  const LONG = Array.from(
+    { length: 300 },
+    (_, at) => `第 ${at + 1} 段。${"雨还在下，他没有回头。".repeat(1 + (at % 4))}`,
+  ).join("\n\n");
+
+  /** Which paragraph stands in the middle of the page. */
+  const paragraph = (page: Page) =>
+    page.evaluate(() => {
+      const place = document.caretPositionFromPoint(200, 520);
+      const node = place?.offsetNode;
+      const before =
+        node instanceof HTMLTextAreaElement
+          ? node.value.slice(0, place?.offset).split("\n\n").at(-1)
+          : node?.textContent;
+      return Number(/第 (\d+)/.exec(before ?? "")?.[1]);
+    });
+  const choose = (page: Page, mode: string) => page.getByRole("tab", { name: mode }).click();
+
+  test("is kept between the edit view and the preview", async () => {
+    const page = await openText(LONG);
+    await field(page).hover();
+    await page.mouse.wheel(0, 9000);
+    await expect.poll(() => paragraph(page)).toBeGreaterThan(50);
+    const read = await paragraph(page);
+    await choose(page, "预览");
+    await expect.poll(() => paragraph(page)).toBeGreaterThan(read - 5);
+    expect(await paragraph(page)).toBeLessThan(read + 5);
+    await choose(page, "编辑");
+    expect(Math.abs((await paragraph(page)) - read)).toBeLessThan(2);
+  });
+
+  test("is found again when another chapter was open", async () => {
+    const device = await deviceWith({ [FIRST]: "第一章的正文。", [SECOND]: LONG });
+    const page = await device.newPage();
+    await page.goto(inject("app"));
+    await field(page).hover();
+    await page.mouse.wheel(0, 9000);
+    await expect.poll(() => paragraph(page)).toBeGreaterThan(50);
+    const read = await paragraph(page);
+    for (const [title, text] of [
+      ["第 1 章", "第一章的正文。"],
+      ["第 2 章", LONG],
+    ] as const) {
+      await button(page, "打开导航").click();
+      await button(page, title).click();
+      await expect.poll(() => written(page)).toBe(text);
+    }
+    await expect.poll(() => paragraph(page)).toBe(read); // once the drawer is out of the way
+  });
+});
+
+test("a text of the ledger can be read and searched, and not changed", async () => {
+  const page = await openText("林舟来了。", "file_chapter_1:handoff");
+  await page.getByText("只读", { exact: true }).waitFor();
+  await goOn(page);
+  await page.keyboard.type("x");
+  await button(page, "替换").click();
+  await page.getByRole("textbox", { name: "查找文字" }).fill("林舟");
+  await page.getByLabel("匹配结果 1/1").waitFor();
+  expect(await button(page, "全部替换").isDisabled()).toBe(true);
+  expect(await written(page)).toBe("林舟来了。");
+});

@@ -1,0 +1,200 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { describe, expect, inject, test } from "vitest";
+import { withAppFiles } from "../support/app-files";
+import { browserForTests } from "../support/browser";
+
+const browser = browserForTests();
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const radio = (page: Page, name: string | RegExp) => page.getByRole("radio", { name, exact: true });
+const tells = (page: Page, message: string) =>
+  page.getByRole("alert", { name: message, exact: true }).waitFor();
+const title = (page: Page, name: string) =>
+  page.getByRole("heading", { name, level: 1, exact: true }).waitFor();
+
+/** The settings as the author reaches them, opened over the workspace. */
+async function openSettings(device: BrowserContext): Promise<Page> {
+  const page = await device.newPage();
+  await page.goto(inject("app"));
+  await button(page, "打开导航").click();
+  await button(page, "设置").click();
+  await title(page, "设置");
+  return page;
+}
+
+async function openPage(page: Page, row: string): Promise<void> {
+  await page.getByRole("button", { name: new RegExp(`^${row}，`) }).click();
+  await title(page, row);
+}
+
+/** From now on the disk takes nothing. */
+const breakDisk = (page: Page) =>
+  page.evaluate(() => {
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException("The disk is full.", "QuotaExceededError");
+    };
+  });
+
+const background = (page: Page) =>
+  page.evaluate(() => {
+    const heading = document.querySelector("h1");
+    let place: Element | null = heading;
+    while (place && getComputedStyle(place).backgroundColor === "rgba(0, 0, 0, 0)") {
+      place = place.parentElement;
+    }
+    return place && getComputedStyle(place).backgroundColor;
+  });
+
+const WHITE = "rgb(255, 255, 255)";
+const NIGHT = "rgb(23, 25, 28)";
+
+describe("the looks of the app", () => {
+  test("change everywhere at once and outlive a restart", async () => {
+    const page = await openSettings(await browser.newDevice());
+    await openPage(page, "外观");
+    expect(await background(page)).toBe(WHITE);
+    await radio(page, "深色").click();
+    expect(await background(page)).toBe(NIGHT);
+
+    await button(page, "正文字体，当前为 宋体").click();
+    await radio(page, "楷体").click();
+    for (let presses = 0; presses < 3; presses++) await button(page, "增大正文字号").click();
+    await page.getByRole("spinbutton", { name: "正文字号，当前 20 像素" }).press("ArrowUp");
+    await page.getByRole("spinbutton", { name: "正文字号，当前 21 像素" }).waitFor();
+
+    await button(page, "返回设置").click();
+    await button(page, "外观，深色").waitFor();
+    await page.goto(inject("app"));
+    await page.getByRole("tab", { name: "写作" }).click();
+    const text = page.getByRole("textbox", { name: /Markdown 文本$/ });
+    expect(
+      await text.evaluate((field) => {
+        const { fontFamily, fontSize } = getComputedStyle(field);
+        return { fontSize, isKai: fontFamily.includes("Kai") };
+      }),
+    ).toEqual({ fontSize: "21px", isKai: true });
+  });
+
+  test("go back to what was saved when the disk fails", async () => {
+    const page = await openSettings(await browser.newDevice());
+    await openPage(page, "外观");
+    await breakDisk(page);
+    await radio(page, "深色").click();
+    await tells(page, "错误：外观设置未能保存，请重试。");
+    expect(await radio(page, "跟随系统").getAttribute("aria-checked")).toBe("true");
+    expect(await background(page)).toBe(WHITE);
+  });
+});
+
+test("general settings hold until the author changes them, or the disk fails", async () => {
+  const page = await openSettings(await browser.newDevice());
+  await openPage(page, "常规");
+  await radio(page, /^请求批准，/).click();
+  await radio(page, "预览").click();
+  const autoSave = page.getByRole("switch", { name: /^自动保存，/ });
+  await autoSave.click();
+  await expect.poll(() => autoSave.getAttribute("aria-checked")).toBe("false");
+  await button(page, "返回设置").click();
+  await button(page, "常规，请求批准").waitFor();
+
+  await page.reload();
+  await openPage(page, "常规");
+  expect(await autoSave.getAttribute("aria-checked")).toBe("false");
+  expect(await radio(page, "预览").getAttribute("aria-checked")).toBe("true");
+
+  await breakDisk(page);
+  await autoSave.click();
+  await tells(page, "错误：常规设置未能保存，请重试。");
+  expect(await autoSave.getAttribute("aria-checked")).toBe("false");
+  await button(page, "返回设置").click();
+  await title(page, "设置");
+});
+
+async function createStory(page: Page, name: string): Promise<void> {
+  await button(page, "打开导航").click();
+  await button(page, "新建书籍").click();
+  await page.getByRole("menuitem", { name: "新建短篇" }).click();
+  await page.getByRole("textbox", { name: "短篇作品名称" }).fill(name);
+  await button(page, "创建").click();
+  await page.getByRole("dialog", { name: "导航" }).waitFor({ state: "detached" });
+}
+
+describe("the template of new works", () => {
+  test("shapes the next one and none that exists", async () => {
+    const device = await browser.newDevice();
+    const page = await device.newPage();
+    await page.goto(inject("app"));
+    await createStory(page, "旧作");
+    await button(page, "打开导航").click();
+    await button(page, "设置").click();
+    await openPage(page, "短篇智能体管理");
+
+    await button(page, "新增剧情结构").click();
+    await page.getByRole("textbox", { name: "剧情结构7名称" }).fill("伏笔清单");
+    expect(await page.getByText("未保存", { exact: true }).count()).toBe(1);
+    await button(page, "保存默认结构").click();
+    await tells(page, "成功：默认结构已保存，仅影响以后新建的作品。");
+    await page.getByText("已保存", { exact: true }).waitFor();
+    await button(page, "返回设置").click();
+    await button(page, "返回工作区").click();
+    await createStory(page, "新作");
+    await page.close();
+
+    const stagesOf = await withAppFiles(device, async (files) => {
+      const folder = "quillmere-v1/catalog-projects/books";
+      const manifests = await Promise.all(
+        (await files.list(folder)).map(({ name }) =>
+          files.readText(`${folder}/${name}/quillmere.json`),
+        ),
+      );
+      return manifests.map((manifest) => manifest.includes("伏笔清单"));
+    });
+    expect(stagesOf.toSorted()).toEqual([false, true]);
+  });
+
+  test("is never one that no work could begin with", async () => {
+    const page = await openSettings(await browser.newDevice());
+    await openPage(page, "剧本智能体管理");
+    const on = page.getByRole("switch", { checked: true });
+    while (await on.count()) await on.first().click();
+    await button(page, "保存").click();
+    await tells(page, "提醒：至少需要启用一个剧情结构项。");
+    await page.getByText("未保存", { exact: true }).waitFor();
+  });
+
+  const ways: readonly [string, (page: Page) => Promise<unknown>][] = [
+    ["its own back button", (page) => button(page, "返回设置").click()],
+    ["the browser's", (page) => page.goBack()],
+  ];
+  test.each(ways)("is not lost by %s without being asked", async (_, leave) => {
+    const page = await openSettings(await browser.newDevice());
+    await openPage(page, "长篇智能体管理");
+    const dialog = page.getByRole("dialog", { name: "默认结构尚未保存" });
+    const first = page.getByRole("textbox", { name: "世界观分类1名称" });
+
+    await first.fill("天道");
+    await leave(page);
+    await button(page, "继续编辑").click();
+    await dialog.waitFor({ state: "detached" });
+    expect(await first.inputValue()).toBe("天道");
+
+    await leave(page);
+    await button(page, "放弃修改").click();
+    await title(page, "设置");
+    await openPage(page, "长篇智能体管理");
+    expect(await first.inputValue()).toBe("规则");
+
+    await first.fill("势力");
+    await leave(page);
+    await button(page, "保存并离开").click();
+    await tells(page, "提醒：同类条目的名称和标识不能重复。");
+    await first.fill("天道");
+    await leave(page);
+    await button(page, "保存并离开").click();
+    await title(page, "设置");
+    await button(page, "返回工作区").click();
+    await button(page, "打开导航").waitFor();
+    await page.goto(`${inject("app")}/settings/long-agent`);
+    expect(await first.inputValue()).toBe("天道");
+  });
+});
