@@ -59,7 +59,7 @@ export function AppButton({
   const toneForeground = bareSurface ? colors.muted : theme.buttonForegroundColors[tone];
   const foreground = dimmed ? colors.faint : toneForeground;
 
-  const spinner = <ActivityIndicator size="small" color={foreground} />;
+  const spinner = <ActivityIndicator aria-hidden size="small" color={foreground} />;
   const picture = icon && <AppIcon name={icon} size={size.icon} color={foreground} />;
   const labelText = (
     <Text

@@ -51,8 +51,12 @@ interface AppIconProps {
 /** A pictogram; the control around it takes the presses and says its name. */
 export function AppIcon({ name, size, color }: AppIconProps) {
   const Icon: LucideIcon = ICONS[name];
-  return <Icon size={size} color={color} fill={name === "stop" ? color : "none"} />;
+  const fill = name === "stop" ? color : "none";
+  return <Icon aria-hidden size={size} color={color} fill={fill} style={WHOLE} />;
 }
+
+/** In a browser, a long text beside a pictogram would squeeze it. */
+const WHOLE = { flexShrink: 0 } as const;
 
 export const ICONS = {
   "chevron-left": ChevronLeft,

@@ -51,6 +51,7 @@ export function FormSelect({
         ref={fieldRef}
         role="button"
         aria-label={accessibilityLabel}
+        aria-valuetext={shownValue}
         aria-expanded={expanded}
         aria-busy={busy}
         disabled={inert}
@@ -129,8 +130,14 @@ const useStyles = themedStyles((colors) =>
       paddingVertical: spacing.xs,
       backgroundColor: colors.surface,
     },
-    rowLabel: { ...typography.body, color: colors.ink },
-    rowValue: { ...typography.body, flex: 1, color: colors.muted, textAlign: "right" },
+    rowLabel: { ...typography.body, flexShrink: 1, color: colors.ink },
+    rowValue: {
+      ...typography.body,
+      flexGrow: 1,
+      flexShrink: 1,
+      color: colors.muted,
+      textAlign: "right",
+    },
     disabled: { borderColor: colors.borderSoft, backgroundColor: colors.surfaceSelected },
     disabledText: { color: colors.faint },
     pressed: { backgroundColor: colors.surfaceHover },

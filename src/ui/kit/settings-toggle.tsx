@@ -1,11 +1,24 @@
 import { StyleSheet, View } from "react-native";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
+interface SettingsToggleProps {
+  readonly value: boolean;
+  /** Without the app's own colour, for lists with a switch in every row. */
+  readonly neutral?: boolean;
+}
+
 /** The picture of a switch; the row around it is the switch and takes the presses. */
-export function SettingsToggle({ value }: { readonly value: boolean }) {
+export function SettingsToggle({ value, neutral = false }: SettingsToggleProps) {
   const styles = useStyles();
   return (
-    <View aria-hidden style={[styles.track, value && styles.trackOn]}>
+    <View
+      aria-hidden
+      style={[
+        styles.track,
+        neutral && styles.neutral,
+        value && (neutral ? styles.neutralOn : styles.trackOn),
+      ]}
+    >
       <View style={[styles.thumb, value && styles.thumbOn]} />
     </View>
   );
@@ -21,6 +34,8 @@ const useStyles = themedStyles((colors) =>
       pointerEvents: "none",
     },
     trackOn: { backgroundColor: colors.primary },
+    neutral: { backgroundColor: colors.border },
+    neutralOn: { backgroundColor: colors.neutralSolid },
     thumb: {
       position: "absolute",
       top: 2,

@@ -25,14 +25,17 @@ export function MarkdownTable({ content, blockKey, styles }: MarkdownTableProps)
   }
 
   const rows = [table.headers, ...table.rows];
-  const widths = columnWidths(rows, (styles.body.fontSize ?? 0) * fontScale, frameWidth);
+  const { fontSize = 0, letterSpacing = 0 } = styles.body;
+  const widths = columnWidths(rows, (fontSize + letterSpacing) * fontScale, frameWidth);
   const lastColumn = table.headers.length - 1;
   return (
-    <View
-      style={styles.tableFrame}
-      onLayout={({ nativeEvent }) => setFrameWidth(nativeEvent.layout.width)}
-    >
-      <ScrollView horizontal nestedScrollEnabled style={styles.tableScroll}>
+    <View style={styles.tableFrame}>
+      <ScrollView
+        horizontal
+        nestedScrollEnabled
+        onLayout={({ nativeEvent }) => setFrameWidth(nativeEvent.layout.width)}
+        style={styles.tableScroll}
+      >
         <View
           role="table"
           aria-label={`表格，${table.headers.length} 列，${table.rows.length} 行数据`}
@@ -74,6 +77,9 @@ export function MarkdownTable({ content, blockKey, styles }: MarkdownTableProps)
   );
 }
 
+/** Without room for it, the last character of the longest cell would stand on a line of its own. */
+const CELL_BORDER = 1;
+
 /** As wide as the longest cell, within reason, and never narrower than an equal share. */
 function columnWidths(
   rows: readonly (readonly string[])[],
@@ -84,6 +90,7 @@ function columnWidths(
   return Array.from({ length: columns }, (_, column) => {
     const longest = Math.max(...rows.map((cells) => cells[column]?.length ?? 0));
     const characters = Math.min(Math.max(longest, 6), 18);
-    return Math.max(characters * characterWidth + 2 * spacing.md, frameWidth / columns);
+    const needed = characters * characterWidth + 2 * spacing.md + CELL_BORDER;
+    return Math.max(needed, frameWidth / columns);
   });
 }

@@ -1,4 +1,4 @@
-import { ActivityIndicator, Pressable, StyleSheet, Text, View } from "react-native";
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { SafeAreaView } from "react-native-safe-area-context";
 import { AppIcon } from "@/ui/kit/app-icon";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -17,46 +17,48 @@ export function BootstrapView({ failure, onReload }: BootstrapViewProps) {
   const styles = useStyles();
   return (
     <SafeAreaView style={styles.screen}>
-      <View aria-hidden style={styles.mark}>
-        <AppIcon name="logo" size={52} color={colors.primary} />
-      </View>
-      <Text role="heading" style={styles.title}>
-        Quillmere
-      </Text>
-      {failure === undefined ? (
-        <>
-          <ActivityIndicator size="small" color={colors.primary} />
-          <Text aria-live="polite" style={styles.progress}>
-            正在打开本地工作区…
-          </Text>
-        </>
-      ) : (
-        <>
-          <Text role="alert" style={styles.failure}>
-            {failure}
-          </Text>
-          <Pressable
-            role="button"
-            onPress={onReload}
-            style={({ pressed }) => [styles.reload, pressed && styles.pressed]}
-          >
-            <Text style={styles.reloadText}>重新加载</Text>
-          </Pressable>
-        </>
-      )}
+      <ScrollView contentContainerStyle={styles.content}>
+        <View aria-hidden style={styles.mark}>
+          <AppIcon name="logo" size={52} color={colors.primary} />
+        </View>
+        <Text role="heading" style={styles.title}>
+          Quillmere
+        </Text>
+        {failure === undefined ? (
+          <>
+            <ActivityIndicator aria-hidden size="small" color={colors.primary} />
+            <Text aria-live="polite" style={styles.progress}>
+              正在打开本地工作区…
+            </Text>
+          </>
+        ) : (
+          <>
+            <Text role="alert" style={styles.failure}>
+              {failure}
+            </Text>
+            <Pressable
+              role="button"
+              onPress={onReload}
+              style={({ pressed }) => [styles.reload, pressed && styles.pressed]}
+            >
+              <Text style={styles.reloadText}>重新加载</Text>
+            </Pressable>
+          </>
+        )}
+      </ScrollView>
     </SafeAreaView>
   );
 }
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    screen: {
-      flex: 1,
+    screen: { flex: 1, backgroundColor: colors.canvas },
+    content: {
+      flexGrow: 1,
       alignItems: "center",
       justifyContent: "center",
       gap: spacing.md,
       paddingHorizontal: spacing.xxxl,
-      backgroundColor: colors.canvas,
     },
     mark: { width: 52, height: 52, borderRadius: radii.lg },
     title: { ...typography.title, color: colors.ink },

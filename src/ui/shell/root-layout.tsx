@@ -9,6 +9,7 @@ import { AppBootstrap } from "./app-bootstrap";
 import { NavigationThemeProvider } from "./navigation-theme-provider";
 import { PlainStack } from "./plain-stack";
 import { StoreErrorToast } from "./store-error-toast";
+import { useWindowColors } from "./window-colors";
 
 preventAutoHideAsync().catch(() => {}); // there is none in a browser
 
@@ -31,6 +32,7 @@ export function RootLayout() {
 
 function RootStack() {
   const { colorScheme } = useTheme();
+  useWindowColors();
   return (
     <AppBootstrap>
       <StoreErrorToast />

@@ -1,6 +1,6 @@
 import { Redirect } from "expo-router";
 
-/** Where old links to the assistant lead. */
+/** Where old links to the assistant lead, and addresses that lead nowhere. */
 export function WorkspaceRedirect() {
   return <Redirect href="/" />;
 }

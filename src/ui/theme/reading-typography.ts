@@ -1,5 +1,6 @@
-import { scaleLineHeight, type UserPreferences } from "@/domain/preferences/preferences";
-import { fontFamilies } from "./design-tokens";
+import { scaleLineHeight } from "@/domain/preferences/font-choices";
+import type { UserPreferences } from "@/domain/preferences/preferences";
+import { resolveConversationFontFamily, resolveEditorFontFamily } from "./reading-fonts";
 
 /** How texts look where the author reads and writes them for hours. */
 export interface ReadingTypography {
@@ -36,15 +37,4 @@ export function createReadingTypography(preferences: ReadingPreferences): Readin
       letterSpacing: 0.35,
     },
   };
-}
-
-export function resolveConversationFontFamily(
-  choice: ReadingPreferences["conversationFontFamily"],
-): string {
-  return choice === "system" ? fontFamilies.ui : "sans-serif";
-}
-
-export function resolveEditorFontFamily(choice: ReadingPreferences["editorFontFamily"]): string {
-  if (choice === "song") return fontFamilies.editor;
-  return choice === "kai" || choice === "fangsong" ? "serif" : "sans-serif";
 }

@@ -1,0 +1,98 @@
+import { Text, View } from "react-native";
+import { AppButton } from "@/ui/kit/app-button";
+import { FieldLabel } from "@/ui/kit/field-label";
+import { FormSelect } from "@/ui/kit/form-select";
+import { FormTextInput } from "@/ui/kit/form-text-input";
+import {
+  useWorkspaceDialogStyles,
+  WorkspaceDialog,
+} from "@/ui/workspace/projects/workspace-dialog";
+import {
+  type ChapterDraft,
+  type ChapterDraftPatch,
+  chapterUpdate,
+  MAX_CHAPTER_TITLE_LENGTH,
+  NO_PLOT_POINT,
+  plotPointOptions,
+} from "./chapter-draft";
+
+interface ChapterEditDialogProps {
+  readonly draft: ChapterDraft;
+  /** While something else is going on, the chapter can't be changed. */
+  readonly locked: boolean;
+  readonly pending: boolean;
+  readonly onEdit: (patch: ChapterDraftPatch) => void;
+  readonly onSave: () => void;
+  readonly onClose: () => void;
+}
+
+export function ChapterEditDialog({
+  draft,
+  locked,
+  pending,
+  onEdit,
+  onSave,
+  onClose,
+}: ChapterEditDialogProps) {
+  const styles = useWorkspaceDialogStyles();
+  const plotPoints = plotPointOptions(draft);
+  const plotPoint = (id: string | null) =>
+    plotPoints.find(({ value }) => value === id)?.label ?? NO_PLOT_POINT;
+  return (
+    <WorkspaceDialog
+      title="修改章节"
+      closeLabel="关闭章节修改"
+      maxWidth={500}
+      onClose={onClose}
+      actions={
+        <>
+          <AppButton
+            label="取消"
+            tone="secondary"
+            disabled={pending}
+            style={styles.action}
+            onPress={onClose}
+          />
+          <AppButton
+            label={pending ? "保存中…" : "保存"}
+            busy={pending}
+            disabled={locked || chapterUpdate(draft) === null}
+            style={styles.action}
+            onPress={onSave}
+          />
+        </>
+      }
+    >
+      <View>
+        <FieldLabel>标题</FieldLabel>
+        <FormTextInput
+          aria-label="章节标题"
+          value={draft.title}
+          maxLength={MAX_CHAPTER_TITLE_LENGTH}
+          returnKeyType="done"
+          editable={!locked && !pending}
+          onChangeText={(title) => onEdit({ title })}
+        />
+      </View>
+      <View>
+        <FieldLabel>剧情点绑定</FieldLabel>
+        <FormSelect
+          accessibilityLabel="选择章卡的主剧情点"
+          title="选择主剧情点"
+          value={draft.primaryArcId ?? ""}
+          options={plotPoints}
+          disabled={locked}
+          busy={pending}
+          onChange={(id) => onEdit({ primaryArcId: id || null })}
+        />
+      </View>
+      {draft.primaryArcId !== draft.card.primaryArcId && (
+        <Text style={styles.description}>
+          {`主剧情点：${plotPoint(draft.card.primaryArcId)} → ${plotPoint(draft.primaryArcId)}`}
+        </Text>
+      )}
+      <Text style={styles.help}>选择本卷的主剧情点，或选择“未关联剧情点”解除关联。</Text>
+      <Text style={styles.help}>关联到本章的伏笔触点会同步校正剧情锚点。</Text>
+    </WorkspaceDialog>
+  );
+}

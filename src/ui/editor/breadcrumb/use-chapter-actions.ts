@@ -1,0 +1,92 @@
+import { useEffect, useRef, useState } from "react";
+import type { LongChapterMutation } from "@/domain/novels/chapter-mutations";
+import { currentState, useAppStore } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/app-toast";
+import {
+  type ChapterDraft,
+  type ChapterDraftPatch,
+  chapterDeletion,
+  chapterUpdate,
+  openChapterDraft,
+} from "./chapter-draft";
+import { useContextSwitchBlocked } from "./use-context-switch-blocked";
+
+interface ChapterDialog {
+  readonly kind: "edit" | "delete";
+  readonly draft: ChapterDraft;
+}
+
+/** What the author does with one chapter: its dialogs, and the change in which each may end. */
+export function useChapterActions(projectId: string, chapterId: string) {
+  const loadWorkspaceLongStructure = useAppStore((app) => app.loadWorkspaceLongStructure);
+  const mutateWorkspaceLongStructure = useAppStore((app) => app.mutateWorkspaceLongStructure);
+  const locked = useContextSwitchBlocked();
+  const { showError, showSuccess } = useAppToast();
+  const [dialog, setDialog] = useState<ChapterDialog | null>(null);
+  const [work, setWork] = useState<"loading" | "pending" | null>(null);
+  const isWorking = useRef(false); // at once: a second press may come before the first is drawn
+  const isShown = useIsShown();
+
+  const during = async <T>(what: "loading" | "pending", steps: () => Promise<T>) => {
+    isWorking.current = true;
+    setWork(what);
+    const result = await steps();
+    isWorking.current = false;
+    setWork(null);
+    return result;
+  };
+
+  const change = async (mutation: LongChapterMutation, success: string) => {
+    if (!dialog || locked || isWorking.current) return;
+    const { revision } = dialog.draft.snapshot;
+    const structure = await during("pending", () =>
+      mutateWorkspaceLongStructure(projectId, revision, mutation),
+    );
+    if (structure) showSuccess(success); // also when the deleted chapter took the page with it
+    if (!isShown.current) return;
+    setDialog(null);
+    if (!structure) {
+      showError(currentState().lastError?.message ?? "章节操作失败，请重新打开弹窗重试。");
+    }
+  };
+
+  return {
+    dialog,
+    locked,
+    loading: work === "loading",
+    pending: work === "pending",
+
+    async open(kind: ChapterDialog["kind"]) {
+      if (locked || isWorking.current) return;
+      const snapshot = await during("loading", () => loadWorkspaceLongStructure(projectId));
+      if (!isShown.current) return;
+      const draft = snapshot && openChapterDraft(snapshot, chapterId);
+      if (draft) setDialog({ kind, draft });
+      else showError(currentState().lastError?.message ?? "无法读取章节，请重试。");
+    },
+    close() {
+      if (!isWorking.current) setDialog(null);
+    },
+    edit(patch: ChapterDraftPatch) {
+      setDialog((last) => last && { ...last, draft: { ...last.draft, ...patch } });
+    },
+    async save() {
+      const update = dialog && chapterUpdate(dialog.draft);
+      if (update) await change(update, "章节修改已保存。");
+    },
+    async remove() {
+      if (dialog) await change(chapterDeletion(dialog.draft), "章节已删除。");
+    },
+  };
+}
+
+function useIsShown() {
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  return isShown;
+}

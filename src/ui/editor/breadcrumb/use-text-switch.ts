@@ -1,0 +1,33 @@
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { currentState, useAppStore } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/app-toast";
+import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
+import { workspaceSelectionMatches } from "@/ui/workspace/drawer/selection-outcome";
+import { findWorkspaceDocumentSelection } from "@/ui/workspace/tree/work-documents";
+
+/** Goes to another text, and tells the author when something else is open in the end. */
+export function useTextSwitch(failure: string) {
+  const selectWorkspaceDocument = useAppStore((app) => app.selectWorkspaceDocument);
+  const { showError } = useAppToast();
+
+  const open = async (selection: WorkspaceDocumentSelection | null) => {
+    if (selection === null) return;
+    await selectWorkspaceDocument(selection);
+    const { activeDocument, lastError } = currentState();
+    if (!workspaceSelectionMatches(activeDocument, selection.projectId, selection.documentId)) {
+      showError(lastError?.message ?? failure);
+    }
+  };
+
+  return {
+    async openDocument(projectId: string, documentId: string) {
+      const { workspaceTrees } = currentState();
+      await open(findWorkspaceDocumentSelection(workspaceTrees, projectId, documentId));
+    },
+    async openWork(projectId: string) {
+      const { workspaceTrees, activeDocument } = currentState();
+      const work = workspaceTrees.find((tree) => tree.projectId === projectId);
+      if (work) await open(preferredBookSelection(work, activeDocument));
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { useRef } from "react";
+import { ScrollView, Text } from "react-native";
+import { MessageMarkdown } from "@/ui/markdown/message-markdown";
+import { type EditedText, useContent } from "./edited-text";
+import type { createEditorScreenStyles } from "./editor-screen-styles";
+import type { ReadingPosition } from "./use-document-viewport-sync";
+import { offsetFromViewportProgress, viewportProgress } from "./viewport-progress";
+
+interface DocumentPreviewProps {
+  readonly text: EditedText;
+  readonly label: string;
+  readonly position: ReadingPosition;
+  readonly styles: ReturnType<typeof createEditorScreenStyles>;
+}
+
+/** The text as it reads, opened where it was last seen. */
+export function DocumentPreview({ text, label, position, styles }: DocumentPreviewProps) {
+  const content = useContent(text);
+  const scrollRef = useRef<ScrollView>(null);
+  const heights = useRef({ content: 0, viewport: 0 });
+  const isPlaced = useRef(false);
+
+  // The place can be found once both heights are known, whichever comes last.
+  const measure = (measured: Partial<typeof heights.current>) => {
+    heights.current = { ...heights.current, ...measured };
+    const { content: contentHeight, viewport } = heights.current;
+    if (isPlaced.current || contentHeight <= 0 || viewport <= 0) return;
+    isPlaced.current = true;
+    const y = offsetFromViewportProgress(position.snapshotProgress(), contentHeight, viewport);
+    scrollRef.current?.scrollTo({ x: 0, y, animated: false });
+  };
+
+  return (
+    <ScrollView
+      ref={scrollRef}
+      nestedScrollEnabled
+      scrollEventThrottle={16}
+      aria-label={label}
+      style={styles.preview}
+      contentContainerStyle={styles.previewContent}
+      onLayout={({ nativeEvent }) => measure({ viewport: nativeEvent.layout.height })}
+      onContentSizeChange={(_, height) => measure({ content: height })}
+      onScroll={({ nativeEvent }) => {
+        if (!isPlaced.current) return;
+        const { content: contentHeight, viewport } = heights.current;
+        position.noteProgress(
+          viewportProgress(nativeEvent.contentOffset.y, contentHeight, viewport),
+        );
+      }}
+    >
+      {content.trim() === "" ? (
+        <Text style={styles.previewEmpty}>暂无正文，切换到「编辑」开始写作。</Text>
+      ) : (
+        <MessageMarkdown content={content} variant="document" />
+      )}
+    </ScrollView>
+  );
+}

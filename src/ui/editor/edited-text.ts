@@ -1,0 +1,46 @@
+import { useSyncExternalStore } from "react";
+import { runningApp } from "@/application/running-app";
+import { workspaceDocumentIsReadOnly } from "@/ui/workspace/tree/work-documents";
+
+/** The text behind an editor page: what the app's state holds of it at the moment of each call. */
+export interface EditedText {
+  content(): string;
+  /** Changes exactly when another document is shown. */
+  documentKey(): string;
+  isBusy(): boolean;
+  isReadOnly(): boolean;
+  /** Hands over the whole new text; `content` tells whether it was taken. */
+  write(content: string): void;
+  subscribe(onChange: () => void): () => void;
+}
+
+/** Draws again with every letter: for what shows the text itself, and for nothing else. */
+export function useContent(text: EditedText): string {
+  return useSyncExternalStore(text.subscribe, text.content);
+}
+
+const app = runningApp.getState;
+
+/** The open document of the open work. */
+export const workspaceText: EditedText = {
+  content: () => app().document,
+  documentKey: () => workspaceTextKey(app().activeDocument),
+  isBusy: () => app().isSwitchingWorkspace,
+  isReadOnly() {
+    const { activeDocument: open, workspaceTrees } = app();
+    return (
+      open !== null && workspaceDocumentIsReadOnly(workspaceTrees, open.projectId, open.documentId)
+    );
+  },
+  write: (content) => app().updateDocument(content),
+  subscribe: runningApp.subscribe,
+};
+
+interface DocumentPlace {
+  readonly projectId: string;
+  readonly documentId: string;
+}
+
+export function workspaceTextKey(document: DocumentPlace | null): string {
+  return JSON.stringify([document?.projectId ?? null, document?.documentId ?? null]);
+}

@@ -1,0 +1,244 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { EditedText } from "./edited-text";
+import {
+  emptyTextHistory,
+  recordTextEdit,
+  restoreTextHistory,
+  type TextHistory,
+  type TextRange,
+  textDifference,
+} from "./text-history";
+import {
+  findTextMatches,
+  nextTextMatch,
+  replaceTextMatches,
+  type SearchDirection,
+} from "./text-matches";
+
+export type FindPanel = "find" | "replace";
+
+/** What the author did to one text since it was opened, and what is being looked for in it. */
+export interface EditorToolsState {
+  readonly documentKey: string;
+  readonly content: string;
+  readonly history: TextHistory;
+  readonly selection: TextRange;
+  /** What the field has to select; each request is a record of its own and is followed once. */
+  readonly selectionRequest: TextRange | null;
+  readonly panel: FindPanel | null;
+  readonly query: string;
+  readonly replacement: string;
+  /** The current match, or -1. */
+  readonly index: number;
+  /** Where a search begins while no match is current. */
+  readonly anchor: number;
+  /** Rises with every undo and redo, after which the author goes on typing. */
+  readonly focusRevision: number;
+}
+
+/** The page around the text, as it was last drawn. */
+export interface EditorPage {
+  readonly active: boolean;
+  readonly selectMode: (mode: "edit") => void;
+  readonly showInfo: (text: string) => void;
+  readonly showSuccess: (text: string) => void;
+}
+
+export type EditorOperations = ReturnType<typeof createEditorTools>["operations"];
+
+/**
+ * Takes every change of a text from the author to the app's state, and remembers how to take it back.
+ *
+ * It always works on the newest text, not on the last one drawn: two keys may come before a drawing.
+ * A text that changes from elsewhere begins with an empty history.
+ */
+export function createEditorTools(text: EditedText) {
+  const store: StoreApi<EditorToolsState> = createStore(() => newState(text));
+  const { getState: state, setState: change } = store;
+  let page: EditorPage | null = null;
+  let found = { content: "", query: "", matches: findTextMatches("", "") };
+
+  function follow(): () => void {
+    const startAfresh = () => {
+      if (!isPresentText()) change(newState(text));
+    };
+    startAfresh();
+    return text.subscribe(startAfresh);
+  }
+
+  function isPresentText(): boolean {
+    const { documentKey, content } = state();
+    return content === text.content() && documentKey === text.documentKey();
+  }
+
+  function isCurrent(): boolean {
+    return page?.active === true && !text.isBusy() && isPresentText();
+  }
+
+  const isWritable = () => isCurrent() && !text.isReadOnly();
+
+  /** The only way in which the text changes. */
+  function commit(changes: Partial<EditorToolsState> & { readonly content: string }): boolean {
+    if (!isWritable()) return false;
+    const before = state();
+    change(changes); // first, or the new text would look like one from elsewhere
+    text.write(changes.content);
+    const isTaken = isPresentText();
+    if (!isTaken) change(before);
+    return isTaken;
+  }
+
+  function matches(): readonly TextRange[] {
+    const { content, query } = state();
+    if (found.content !== content || found.query !== query) {
+      found = { content, query, matches: findTextMatches(content, query) };
+    }
+    return found.matches;
+  }
+
+  function restore(direction: "undo" | "redo"): void {
+    const { history, content, focusRevision } = state();
+    const restored = restoreTextHistory(history, content, direction);
+    if (!restored) return;
+    const isTaken = commit({
+      ...restored,
+      selectionRequest: { ...restored.selection },
+      index: -1,
+      focusRevision: focusRevision + 1,
+    });
+    if (isTaken) page?.selectMode("edit");
+  }
+
+  function find(direction: SearchDirection): void {
+    if (!isCurrent()) return;
+    const { query, index, anchor } = state();
+    if (matches().length === 0) {
+      page?.showInfo(query === "" ? "请输入要查找的文字" : "未找到匹配文字");
+      return;
+    }
+    makeCurrent(nextTextMatch(matches(), index, anchor, direction));
+  }
+
+  function makeCurrent(index: number): void {
+    const match = matches()[index];
+    change({ index, selectionRequest: match ? { ...match } : null });
+  }
+
+  function replaceCurrent(): void {
+    if (!isWritable()) return;
+    const { content, replacement, index, anchor } = state();
+    const target = matches()[index >= 0 ? index : nextTextMatch(matches(), -1, anchor, 1)];
+    const replaced = target ? replaceTextMatches(content, [target], replacement) : content;
+    if (!target) {
+      tellNothingToReplace();
+    } else if (replaced === content) {
+      find(1);
+    } else if (replaceWith(replaced, target.start + replacement.length)) {
+      const next = nextTextMatch(matches(), -1, state().anchor, 1);
+      if (next !== -1) makeCurrent(next);
+    }
+  }
+
+  function replaceAll(): void {
+    if (!isWritable()) return;
+    const { content, replacement } = state();
+    const count = matches().length;
+    const replaced = replaceTextMatches(content, matches(), replacement);
+    if (count === 0) tellNothingToReplace();
+    else if (replaced === content) page?.showInfo("查找文字与替换文字相同");
+    else if (replaceWith(replaced, 0)) page?.showSuccess(`已替换 ${count} 处文字`);
+  }
+
+  function replaceWith(content: string, position: number): boolean {
+    const { history, content: before, selection } = state();
+    const caret = { start: position, end: position };
+    return commit({
+      content,
+      history: recordTextEdit(history, before, content, selection, caret),
+      selection: caret,
+      selectionRequest: caret,
+      anchor: position,
+      index: -1,
+    });
+  }
+
+  function tellNothingToReplace(): void {
+    page?.showInfo(state().query === "" ? "请输入要替换的文字" : "未找到可替换的文字");
+  }
+
+  const operations = {
+    /** Tells whether the text was taken; a field shows the old one again when it was not. */
+    changeText(content: string, selection?: TextRange): boolean {
+      const { content: before, history, selection: selected } = state();
+      if (content === before) return true;
+      const after = selection ?? caretBehindChange(before, content);
+      return commit({
+        content,
+        history: recordTextEdit(history, before, content, selected, after, true),
+        selection: after,
+        selectionRequest: null,
+        index: -1,
+      });
+    },
+    changeSelection(selection: TextRange): void {
+      const { selection: known, selectionRequest } = state();
+      const isKnown = known.start === selection.start && known.end === selection.end;
+      if (isKnown && selectionRequest === null) return;
+      if (isCurrent()) change({ selection, selectionRequest: null });
+    },
+    undo: () => restore("undo"),
+    redo: () => restore("redo"),
+    togglePanel(panel: FindPanel): void {
+      if (!isCurrent()) return;
+      const { panel: opened, selection } = state();
+      if (opened === panel) {
+        operations.closePanel();
+      } else {
+        page?.selectMode("edit");
+        change({ panel, index: -1, anchor: selection.start });
+      }
+    },
+    closePanel: () => change({ panel: null, index: -1 }),
+    changeQuery(query: string): void {
+      if (!isCurrent()) return;
+      change({ query });
+      makeCurrent(nextTextMatch(matches(), -1, state().anchor, 1));
+    },
+    changeReplacement: (replacement: string) => change({ replacement }),
+    find,
+    replaceCurrent,
+    replaceAll,
+  };
+
+  return {
+    store,
+    follow,
+    matches,
+    operations,
+    enterPage: (drawn: EditorPage) => {
+      page = drawn;
+    },
+  };
+}
+
+function newState(text: EditedText): EditorToolsState {
+  return {
+    documentKey: text.documentKey(),
+    content: text.content(),
+    history: emptyTextHistory(),
+    selection: { start: 0, end: 0 },
+    selectionRequest: null,
+    panel: null,
+    query: "",
+    replacement: "",
+    index: -1,
+    anchor: 0,
+    focusRevision: 0,
+  };
+}
+
+function caretBehindChange(before: string, after: string): TextRange {
+  const { start, inserted } = textDifference(before, after);
+  const caret = start + inserted.length;
+  return { start: caret, end: caret };
+}

@@ -1,0 +1,68 @@
+import { type Ref, useImperativeHandle, useState } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
+import { useTheme } from "@/ui/theme/theme-provider";
+import { type EditedText, useContent } from "./edited-text";
+import { WRITING_PADDING } from "./editor-screen-styles";
+import { matchSegments } from "./match-segments";
+import type { TextRange } from "./text-history";
+
+export interface MatchLayerHandle {
+  /** Follows the field, whose text lies over it. */
+  scrollTo(offset: number): void;
+}
+
+export interface MatchLayerProps {
+  readonly ref: Ref<MatchLayerHandle>;
+  readonly text: EditedText;
+  readonly matches: readonly TextRange[];
+  readonly activeIndex: number;
+  readonly reading: ReadingTextStyle;
+}
+
+const PAINTED_AROUND = 3000;
+
+/** Paints the matches behind the field: the same text in the same style, with unseen letters. */
+export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
+  const { colors } = useTheme();
+  const content = useContent(text);
+  const [offset, setOffset] = useState(0);
+  const [height, setHeight] = useState(0);
+  useImperativeHandle(ref, () => ({ scrollTo: setOffset }));
+
+  // In steps, so that not every scroll cuts the text anew.
+  const step = height > 0 ? Math.round((offset / height) * (content.length / PAINTED_AROUND)) : 0;
+  const around = step * PAINTED_AROUND;
+  const segments = matchSegments(content, matches, {
+    start: around - PAINTED_AROUND,
+    end: around + 2 * PAINTED_AROUND,
+  });
+  return (
+    <View
+      aria-hidden
+      importantForAccessibility="no-hide-descendants"
+      style={[StyleSheet.absoluteFill, styles.window]}
+    >
+      <Text
+        onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
+        style={[styles.text, reading, { transform: [{ translateY: -offset }] }]}
+      >
+        {segments.map((segment, at) => {
+          const isActive = segment.index === activeIndex;
+          const backgroundColor = isActive ? colors.searchMatchActive : colors.searchMatch;
+          return (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no other name
+            <Text key={at} style={segment.index >= 0 && { backgroundColor }}>
+              {segment.text}
+            </Text>
+          );
+        })}
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  window: { overflow: "hidden", pointerEvents: "none" },
+  text: { color: "transparent", ...WRITING_PADDING },
+});

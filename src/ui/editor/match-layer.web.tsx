@@ -1,0 +1,62 @@
+import { useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { useTheme } from "@/ui/theme/theme-provider";
+import { useContent } from "./edited-text";
+import type { MatchLayerProps } from "./match-layer";
+import type { TextRange } from "./text-history";
+import { writingTextStyle } from "./writing-text-style";
+
+/** The text once more, unseen; the browser paints the matches onto it without an element for each. */
+export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
+  const { colors } = useTheme();
+  const content = useContent(text);
+  const layerRef = useRef<HTMLDivElement>(null);
+
+  useImperativeHandle(ref, () => ({
+    scrollTo(offset) {
+      if (layerRef.current) layerRef.current.scrollTop = offset;
+    },
+  }));
+
+  useLayoutEffect(() => {
+    const node = layerRef.current?.firstChild;
+    if (!node) return;
+    const painted = (ranges: readonly TextRange[]) => {
+      const highlight = new Highlight();
+      for (const { start, end } of ranges) {
+        highlight.add(
+          new StaticRange({
+            startContainer: node,
+            startOffset: start,
+            endContainer: node,
+            endOffset: end,
+          }),
+        );
+      }
+      return highlight;
+    };
+    const active = matches[activeIndex];
+    CSS.highlights.set("match", painted(matches.filter((match) => match !== active)));
+    CSS.highlights.set("active-match", painted(active ? [active] : []));
+    return () => {
+      CSS.highlights.delete("match");
+      CSS.highlights.delete("active-match");
+    };
+  }, [matches, activeIndex]);
+
+  return (
+    <>
+      <style>{`
+        ::highlight(match) { background-color: ${colors.searchMatch}; }
+        ::highlight(active-match) { background-color: ${colors.searchMatchActive}; }
+      `}</style>
+      <div
+        ref={layerRef}
+        aria-hidden
+        className="writing-text writing-matches"
+        style={{ ...writingTextStyle(reading, colors), color: "transparent" }}
+      >
+        {`${content}\n`}
+      </div>
+    </>
+  );
+}

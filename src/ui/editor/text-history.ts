@@ -1,0 +1,204 @@
+/** Positions in a text, counted in UTF-16 code units as text fields count them. */
+export interface TextRange {
+  readonly start: number;
+  readonly end: number;
+}
+
+export interface TextDifference {
+  readonly start: number;
+  readonly removed: string;
+  readonly inserted: string;
+}
+
+export interface TextEdit extends TextDifference {
+  readonly before: TextRange;
+  readonly after: TextRange;
+  /** Changes of the same kind that follow each other quickly are undone together. */
+  readonly kind: "insert" | "backspace" | "delete" | null;
+  /** When the last change that is part of it was made. */
+  readonly timestamp: number;
+}
+
+/** What the author can take back and bring back, the oldest first. */
+export interface TextHistory {
+  readonly undo: readonly TextEdit[];
+  readonly redo: readonly TextEdit[];
+}
+
+export interface RestoredText {
+  readonly content: string;
+  readonly selection: TextRange;
+  readonly history: TextHistory;
+}
+
+export const TEXT_EDIT_MERGE_WINDOW_MS = 750;
+export const TEXT_HISTORY_LIMIT = 120;
+export const TEXT_HISTORY_CHARACTER_LIMIT = 4 * 1024 * 1024;
+
+const EMPTY_HISTORY: TextHistory = { undo: [], redo: [] };
+
+export function emptyTextHistory(): TextHistory {
+  return EMPTY_HISTORY;
+}
+
+export function recordTextEdit(
+  history: TextHistory,
+  oldText: string,
+  newText: string,
+  before: TextRange,
+  after: TextRange,
+  isTyping = false,
+  timestamp = Date.now(),
+): TextHistory {
+  if (oldText === newText) return history;
+  const difference = textDifference(oldText, newText);
+  const isAtCaret = isTyping && isCaret(before) && isCaret(after);
+  const kind = isAtCaret ? typingKind(difference, before) : null;
+  const edit = { ...difference, before, after, kind, timestamp };
+
+  const last = history.undo.at(-1);
+  const merged = last && history.redo.length === 0 ? mergedTyping(last, edit) : null;
+  const undo = merged ? history.undo.with(-1, merged) : [...history.undo, edit];
+  return { undo: newestWithinLimits(undo), redo: [] };
+}
+
+/** Takes the newest edit of one list back or again; null when there is none, or its text is gone. */
+export function restoreTextHistory(
+  history: TextHistory,
+  text: string,
+  direction: "undo" | "redo",
+): RestoredText | null {
+  const edit = history[direction].at(-1);
+  if (!edit) return null;
+  const isUndo = direction === "undo";
+  const [present, restored] = isUndo
+    ? [edit.inserted, edit.removed]
+    : [edit.removed, edit.inserted];
+  if (!text.startsWith(present, edit.start)) return null;
+  return {
+    content: text.slice(0, edit.start) + restored + text.slice(edit.start + present.length),
+    selection: isUndo ? edit.before : edit.after,
+    history: isUndo
+      ? { undo: history.undo.slice(0, -1), redo: [...history.redo, edit] }
+      : { undo: [...history.undo, edit], redo: history.redo.slice(0, -1) },
+  };
+}
+
+/** The one span in which two texts differ; neither end lies inside a character. */
+export function textDifference(oldText: string, newText: string): TextDifference {
+  const shorter = Math.min(oldText.length, newText.length);
+  const splitsCharacter = (atOld: number, atNew: number) =>
+    isInsideCharacter(oldText, atOld) || isInsideCharacter(newText, atNew);
+
+  let start = commonStart(oldText, newText, shorter);
+  if (splitsCharacter(start, start)) start -= 1;
+  let rest = commonEnd(oldText, newText, shorter - start);
+  if (splitsCharacter(oldText.length - rest, newText.length - rest)) rest -= 1;
+  return {
+    start,
+    removed: ownCopy(oldText.slice(start, oldText.length - rest)),
+    inserted: ownCopy(newText.slice(start, newText.length - rest)),
+  };
+}
+
+/** Whether a position stands between the two code units of a rare character or an emoji. */
+export function isInsideCharacter(text: string, position: number): boolean {
+  return (text.codePointAt(position - 1) ?? 0) > 0xffff;
+}
+
+// Whole pieces are compared by the engine itself, which is what makes a long chapter cheap.
+const PIECE = 1024;
+
+function commonStart(one: string, other: string, most: number): number {
+  let length = 0;
+  while (
+    length + PIECE <= most &&
+    one.slice(length, length + PIECE) === other.slice(length, length + PIECE)
+  ) {
+    length += PIECE;
+  }
+  while (length < most && one.charCodeAt(length) === other.charCodeAt(length)) length += 1;
+  return length;
+}
+
+function commonEnd(one: string, other: string, most: number): number {
+  const pieceBefore = (text: string, end: number) => text.slice(end - PIECE, end);
+  let length = 0;
+  while (
+    length + PIECE <= most &&
+    pieceBefore(one, one.length - length) === pieceBefore(other, other.length - length)
+  ) {
+    length += PIECE;
+  }
+  while (
+    length < most &&
+    one.charCodeAt(one.length - length - 1) === other.charCodeAt(other.length - length - 1)
+  ) {
+    length += 1;
+  }
+  return length;
+}
+
+/** In some engines a slice keeps the whole text alive that it was cut from. */
+function ownCopy(piece: string): string {
+  return ` ${piece}`.slice(1);
+}
+
+function typingKind(
+  { start, removed, inserted }: TextDifference,
+  before: TextRange,
+): TextEdit["kind"] {
+  if (inserted !== "") {
+    const isCharacter = removed === "" && inserted !== "\n" && isOneCharacter(inserted);
+    return isCharacter ? "insert" : null;
+  }
+  if (!isOneCharacter(removed)) return null;
+  return start < before.start ? "backspace" : "delete";
+}
+
+/** The last edit with the new one in it, when both belong to one run of typing. */
+function mergedTyping(last: TextEdit, edit: TextEdit): TextEdit | null {
+  const pause = edit.timestamp - last.timestamp;
+  const continues =
+    edit.kind === last.kind &&
+    pause >= 0 &&
+    pause <= TEXT_EDIT_MERGE_WINDOW_MS &&
+    last.after.start === edit.before.start &&
+    last.after.end === edit.before.end;
+  if (!continues) return null;
+
+  const merged = { ...edit, before: last.before };
+  switch (edit.kind) {
+    case "insert":
+      if (last.start + last.inserted.length !== edit.start) return null;
+      return { ...merged, start: last.start, inserted: last.inserted + edit.inserted };
+    case "backspace":
+      if (edit.start + edit.removed.length !== last.start) return null;
+      return { ...merged, removed: edit.removed + last.removed };
+    case "delete":
+      if (edit.start !== last.start) return null;
+      return { ...merged, removed: last.removed + edit.removed };
+    case null:
+      return null;
+  }
+}
+
+function newestWithinLimits(edits: readonly TextEdit[]): readonly TextEdit[] {
+  let characters = 0;
+  let first = edits.length;
+  while (first > 0 && edits.length - first < TEXT_HISTORY_LIMIT) {
+    const edit = edits[first - 1];
+    characters += edit ? edit.removed.length + edit.inserted.length : 0;
+    if (characters > TEXT_HISTORY_CHARACTER_LIMIT) break;
+    first -= 1;
+  }
+  return first === 0 ? edits : edits.slice(first);
+}
+
+function isCaret({ start, end }: TextRange): boolean {
+  return start === end;
+}
+
+function isOneCharacter(text: string): boolean {
+  return text !== "" && text.length === (isInsideCharacter(text, 1) ? 2 : 1);
+}

@@ -1,0 +1,75 @@
+import { useLayoutEffect, useState } from "react";
+import { useStore } from "zustand";
+import { useShallow } from "zustand/react/shallow";
+import { useAppToast } from "@/ui/kit/app-toast";
+import { type EditedText, workspaceText } from "./edited-text";
+import { createEditorTools, type EditorOperations, type FindPanel } from "./editor-tools";
+import type { TextRange } from "./text-history";
+import type { TextViewMode } from "./use-text-view-mode";
+
+interface EditorToolsInput {
+  /** The page is the one in view. */
+  readonly active: boolean;
+  /** The page takes no changes. */
+  readonly locked: boolean;
+  readonly mode: TextViewMode;
+  readonly selectMode: (mode: TextViewMode) => void;
+  readonly target?: EditedText;
+}
+
+/** What a page, its tool bar, its find panel and its field share. */
+export interface EditorTools extends EditorOperations {
+  readonly panel: FindPanel | null;
+  readonly query: string;
+  readonly replacement: string;
+  readonly matches: readonly TextRange[];
+  readonly matchIndex: number;
+  /** "2/5", as the find panel shows it. */
+  readonly resultLabel: string;
+  readonly selectionRequest: TextRange | null;
+  readonly focusRevision: number;
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+}
+
+const NO_MATCHES: readonly TextRange[] = [];
+
+/** One for the life of a page. Typing alone changes none of its values, so it draws nothing anew. */
+export function useEditorTools(input: EditorToolsInput): EditorTools {
+  const { active, locked, mode, selectMode, target = workspaceText } = input;
+  const { showInfo, showSuccess } = useAppToast();
+  const [tools] = useState(() => createEditorTools(target));
+  const canShowPanel = active && mode === "edit";
+
+  useLayoutEffect(() => tools.enterPage({ active, selectMode, showInfo, showSuccess }));
+  useLayoutEffect(() => tools.follow(), [tools]);
+  useLayoutEffect(() => {
+    if (!canShowPanel) tools.operations.closePanel();
+  }, [tools, canShowPanel]);
+
+  const values = useStore(
+    tools.store,
+    useShallow(({ panel: opened, query, replacement, index, history, ...state }) => {
+      const panel = canShowPanel ? opened : null;
+      const matches = panel ? tools.matches() : NO_MATCHES;
+      return {
+        panel,
+        query,
+        replacement,
+        matches,
+        matchIndex: index,
+        resultLabel: resultLabel(query, matches.length, index),
+        selectionRequest: state.selectionRequest,
+        focusRevision: state.focusRevision,
+        canUndo: active && !locked && history.undo.length > 0,
+        canRedo: active && !locked && history.redo.length > 0,
+      };
+    }),
+  );
+  return { ...values, ...tools.operations };
+}
+
+function resultLabel(query: string, count: number, index: number): string {
+  if (query === "") return "0/0";
+  return count === 0 ? "无结果" : `${index + 1}/${count}`;
+}

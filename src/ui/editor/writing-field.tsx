@@ -1,0 +1,90 @@
+import { type RefObject, useRef } from "react";
+import { StyleSheet, TextInput } from "react-native";
+import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
+import { useTheme } from "@/ui/theme/theme-provider";
+import { type EditedText, useContent } from "./edited-text";
+import type { EditorInput } from "./editor-input";
+import { WRITING_PADDING } from "./editor-screen-styles";
+import type { TextRange } from "./text-history";
+import type { ReadingPosition } from "./use-document-viewport-sync";
+import type { TapToTypeProps } from "./use-editor-tap-to-focus";
+import { useEditorViewportRestore } from "./use-editor-viewport-restore";
+import { viewportProgress } from "./viewport-progress";
+
+export interface WritingFieldProps {
+  readonly inputRef: RefObject<EditorInput | null>;
+  readonly text: EditedText;
+  readonly editable: boolean;
+  readonly label: string;
+  readonly hint: string;
+  readonly placeholder: string;
+  readonly reading: ReadingTextStyle;
+  readonly tapToType: TapToTypeProps;
+  /** Tells whether the text was taken. A field that knows its caret tells it along. */
+  readonly onChangeText: (text: string, selection?: TextRange) => boolean;
+  readonly onChangeSelection: (selection: TextRange) => void;
+  readonly onScrollTo: (offset: number) => void;
+  readonly position: ReadingPosition;
+  /** A field that something else places, such as a match, is not scrolled to where it was left. */
+  readonly isPlaced: boolean;
+  readonly onUndo: () => void;
+  readonly onRedo: () => void;
+}
+
+/** The phone's own multi-line field. One plain style and no spans, or long texts slow it down. */
+export function WritingField(props: WritingFieldProps) {
+  const { inputRef, text, editable, tapToType, position } = props;
+  const { colors } = useTheme();
+  const restore = useEditorViewportRestore(props);
+  const heights = useRef({ content: 0, viewport: 0 });
+  return (
+    <TextInput
+      {...tapToType}
+      ref={(input) => {
+        inputRef.current = input;
+      }}
+      multiline
+      scrollEnabled
+      autoCorrect
+      autoCapitalize="sentences"
+      textAlignVertical="top"
+      underlineColorAndroid="transparent"
+      aria-label={props.label}
+      accessibilityHint={props.hint}
+      accessibilityActions={[{ name: "activate", label: "开始编辑正文" }]}
+      onAccessibilityAction={({ nativeEvent }) => {
+        if (nativeEvent.actionName === "activate") tapToType.onAccessibilityTap();
+      }}
+      aria-disabled={!editable}
+      editable={editable}
+      placeholder={props.placeholder}
+      placeholderTextColor={colors.faint}
+      selectionColor={colors.primary}
+      value={useContent(text)}
+      onChangeText={(typed) => {
+        restore.end();
+        props.onChangeText(typed);
+      }}
+      onSelectionChange={({ nativeEvent: { selection } }) => {
+        if (!restore.keepsFrom(selection)) props.onChangeSelection(selection);
+      }}
+      onContentSizeChange={({ nativeEvent }) => {
+        heights.current.content = nativeEvent.contentSize.height;
+        restore.apply();
+      }}
+      onLayout={({ nativeEvent }) => {
+        heights.current.viewport = nativeEvent.layout.height;
+      }}
+      onScroll={({ nativeEvent }) => {
+        const { y } = nativeEvent.contentOffset;
+        const { content, viewport } = heights.current;
+        tapToType.onScroll();
+        props.onScrollTo(y);
+        position.noteProgress(viewportProgress(y, content, viewport));
+      }}
+      style={[styles.field, props.reading, { color: colors.ink }]}
+    />
+  );
+}
+
+const styles = StyleSheet.create({ field: { flex: 1, ...WRITING_PADDING } });

@@ -1,0 +1,28 @@
+import type { CSSProperties } from "react";
+import type { ThemeColors } from "@/ui/theme/design-tokens";
+import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
+import { WRITING_PADDING } from "./editor-screen-styles";
+
+/** What makes the browser break the lines of the field and of all that lies behind it alike. */
+export const WRITING_TEXT_STYLE = `
+  .writing-text {
+    box-sizing: border-box; margin: 0; border: 0;
+    padding: ${WRITING_PADDING.paddingTop}px ${WRITING_PADDING.paddingHorizontal}px ${WRITING_PADDING.paddingBottom}px;
+    white-space: pre-wrap; overflow-wrap: break-word; overflow: hidden scroll; scrollbar-width: thin;
+  }
+  .writing-field, .writing-matches { position: absolute; inset: 0; width: 100%; height: 100%; }
+  .writing-field { resize: none; outline: none; background: transparent; }
+  .writing-field::placeholder { color: inherit; opacity: 0.45; }
+  .writing-matches { color: transparent; pointer-events: none; }
+`;
+
+export function writingTextStyle(reading: ReadingTextStyle, colors: ThemeColors): CSSProperties {
+  const { fontFamily, fontSize, lineHeight, letterSpacing = 0 } = reading;
+  return {
+    fontFamily,
+    fontSize,
+    lineHeight: `${lineHeight}px`,
+    letterSpacing,
+    color: colors.ink,
+  };
+}

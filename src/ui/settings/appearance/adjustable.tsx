@@ -1,0 +1,45 @@
+import type { ReactNode } from "react";
+import { type StyleProp, View, type ViewStyle } from "react-native";
+
+interface Step {
+  readonly label: string;
+  readonly disabled: boolean;
+  readonly onPress: () => void;
+}
+
+export interface AdjustableProps {
+  readonly children: ReactNode;
+  readonly label: string;
+  readonly range: { readonly min: number; readonly max: number; readonly now: number };
+  readonly busy: boolean;
+  readonly disabled: boolean;
+  readonly decrement: Step;
+  readonly increment: Step;
+  readonly style: StyleProp<ViewStyle>;
+}
+
+/** A number with its two buttons, which a screen reader takes as one thing to be turned up or down. */
+export function Adjustable(adjustable: AdjustableProps) {
+  const { range, busy, disabled } = adjustable;
+  const steps = { decrement: adjustable.decrement, increment: adjustable.increment };
+  return (
+    <View
+      accessible
+      accessibilityRole="adjustable"
+      accessibilityLabel={adjustable.label}
+      accessibilityValue={range}
+      accessibilityState={{ busy, disabled }}
+      accessibilityActions={[
+        { name: "decrement", label: steps.decrement.label },
+        { name: "increment", label: steps.increment.label },
+      ]}
+      onAccessibilityAction={({ nativeEvent: { actionName } }) => {
+        if (actionName !== "decrement" && actionName !== "increment") return;
+        if (!busy && !steps[actionName].disabled) steps[actionName].onPress();
+      }}
+      style={adjustable.style}
+    >
+      {adjustable.children}
+    </View>
+  );
+}

@@ -1,0 +1,33 @@
+import { View } from "react-native";
+import type { AdjustableProps } from "./adjustable";
+
+/** Takes the arrow keys for both of its buttons. */
+export function Adjustable(adjustable: AdjustableProps) {
+  const { range, busy, disabled, decrement, increment } = adjustable;
+  const steps = new Map([
+    ["ArrowDown", decrement],
+    ["ArrowLeft", decrement],
+    ["ArrowUp", increment],
+    ["ArrowRight", increment],
+  ]);
+  return (
+    <div
+      role="spinbutton"
+      aria-label={adjustable.label}
+      aria-valuemin={range.min}
+      aria-valuemax={range.max}
+      aria-valuenow={range.now}
+      aria-busy={busy}
+      aria-disabled={disabled}
+      tabIndex={0}
+      onKeyDown={(event) => {
+        const step = steps.get(event.key);
+        if (!step) return;
+        event.preventDefault(); // or the page scrolls
+        if (!busy && !step.disabled) step.onPress();
+      }}
+    >
+      <View style={adjustable.style}>{adjustable.children}</View>
+    </div>
+  );
+}

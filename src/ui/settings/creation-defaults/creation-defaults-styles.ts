@@ -1,0 +1,60 @@
+import { StyleSheet } from "react-native";
+import { radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
+import { themedStyles } from "@/ui/theme/themed-styles";
+
+export function creationDefaultsStyles(colors: ThemeColors) {
+  return StyleSheet.create({
+    note: { ...typography.caption, fontWeight: "400", lineHeight: 19, color: colors.muted },
+    saving: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: spacing.sm },
+    status: { ...typography.caption, marginLeft: "auto", color: colors.faint },
+    statusDirty: { color: colors.warning },
+
+    editor: { gap: spacing.lg },
+    listTitle: {
+      ...typography.caption,
+      fontSize: 13,
+      fontWeight: "600",
+      paddingBottom: spacing.sm,
+      color: colors.ink,
+    },
+    card: {
+      gap: spacing.md,
+      marginBottom: spacing.md,
+      padding: spacing.md,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      borderRadius: radii.lg,
+      backgroundColor: colors.surface,
+    },
+    cardActions: { flexDirection: "row", flexWrap: "wrap", gap: spacing.xxs },
+    cardAction: { backgroundColor: "transparent", borderColor: "transparent" },
+    remove: { marginLeft: "auto" },
+    description: { minHeight: 118, lineHeight: 19, textAlignVertical: "top" },
+    enabled: {
+      minHeight: 44,
+      flexDirection: "row",
+      alignItems: "center",
+      justifyContent: "space-between",
+      paddingHorizontal: spacing.xxs,
+      borderRadius: radii.sm,
+    },
+    enabledPressed: { backgroundColor: colors.surfaceHover },
+    enabledText: { ...typography.caption, color: colors.ink },
+    formats: { flexDirection: "row", flexWrap: "wrap", gap: spacing.sm },
+    format: { flexGrow: 1, flexBasis: 136 }, // side by side where both can be read
+
+    dialog: {
+      width: "100%",
+      maxWidth: 400,
+      alignSelf: "center",
+      gap: spacing.md,
+      padding: spacing.xl,
+      borderRadius: radii.lg,
+      backgroundColor: colors.surface,
+    },
+    dialogTitle: { ...typography.title, color: colors.ink },
+    dialogButtons: { gap: spacing.sm, marginTop: spacing.xxs },
+  });
+}
+
+export const useCreationDefaultsStyles = themedStyles(creationDefaultsStyles);

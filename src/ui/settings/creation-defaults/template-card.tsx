@@ -1,0 +1,66 @@
+import type { ReactNode } from "react";
+import { View } from "react-native";
+import { AppButton } from "@/ui/kit/app-button";
+import { FormTextInput } from "@/ui/kit/form-text-input";
+import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+
+interface TemplateCardProps {
+  readonly title: string;
+  /** Says which title it is, whatever the title reads. */
+  readonly titleLabel: string;
+  readonly children: ReactNode;
+  readonly disabled: boolean;
+  readonly isFirst: boolean;
+  readonly isLast: boolean;
+  readonly canRemove: boolean;
+  readonly onRename: (title: string) => void;
+  readonly onMoveUp: () => void;
+  readonly onMoveDown: () => void;
+  readonly onRemove: () => void;
+}
+
+export function TemplateCard({ title, disabled, ...card }: TemplateCardProps) {
+  const styles = useCreationDefaultsStyles();
+  const look = { compact: true, tone: "ghost", busy: disabled } as const;
+  return (
+    <View style={styles.card}>
+      <FormTextInput
+        aria-label={card.titleLabel}
+        value={title}
+        maxLength={256}
+        editable={!disabled}
+        onChangeText={card.onRename}
+      />
+      {card.children}
+      <View style={styles.cardActions}>
+        <AppButton
+          {...look}
+          icon="chevron-up"
+          label="上移"
+          accessibilityLabel={`上移${title}`}
+          disabled={card.isFirst}
+          onPress={card.onMoveUp}
+          style={styles.cardAction}
+        />
+        <AppButton
+          {...look}
+          icon="chevron-down"
+          label="下移"
+          accessibilityLabel={`下移${title}`}
+          disabled={card.isLast}
+          onPress={card.onMoveDown}
+          style={styles.cardAction}
+        />
+        <AppButton
+          {...look}
+          icon="trash"
+          label="移除"
+          accessibilityLabel={`移除${title}`}
+          disabled={!card.canRemove}
+          onPress={card.onRemove}
+          style={[styles.cardAction, styles.remove]}
+        />
+      </View>
+    </View>
+  );
+}

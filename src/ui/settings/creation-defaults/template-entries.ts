@@ -1,0 +1,42 @@
+/** One entry of a template that the author names and arranges. */
+export interface TemplateEntry {
+  readonly key: string;
+  readonly title: string;
+}
+
+/** Adds an entry whose key and title are free: "剧情结构7" after six stages. */
+export function withNewEntry<Entry extends TemplateEntry>(
+  entries: readonly Entry[],
+  label: string,
+  create: (entry: TemplateEntry) => Entry,
+): readonly Entry[] {
+  const taken = new Set(entries.flatMap(({ key, title }) => [key, title]));
+  let number = entries.length + 1;
+  while (taken.has(`${label}${number}`) || taken.has(`custom_${number}`)) number += 1;
+  return [...entries, create({ key: `custom_${number}`, title: `${label}${number}` })];
+}
+
+/** Lets an entry and the one after it change places. */
+export function withSwapped<Entry>(entries: readonly Entry[], place: number): readonly Entry[] {
+  const [first, second] = entries.slice(place, place + 2);
+  if (first === undefined || second === undefined) return entries;
+  return entries.with(place, second).with(place + 1, first);
+}
+
+/**
+ * Whether two templates read the same. What an edit left alone is the same record, so that a letter
+ * typed into one of thousands of entries costs no look into the others.
+ */
+export function isSameTemplate(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (!isRecord(one) || !isRecord(other)) return false;
+  const keys = Object.keys(one);
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => key in other && isSameTemplate(one[key], other[key]))
+  );
+}
+
+function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === "object" && value !== null;
+}

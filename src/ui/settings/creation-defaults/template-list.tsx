@@ -1,0 +1,71 @@
+import type { ReactNode } from "react";
+import { FlatList, Text, View } from "react-native";
+import { AppButton } from "@/ui/kit/app-button";
+import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { TemplateCard } from "./template-card";
+import { type TemplateEntry, withNewEntry, withSwapped } from "./template-entries";
+
+interface TemplateListProps<Entry extends TemplateEntry> {
+  readonly label: string;
+  readonly items: readonly Entry[];
+  readonly onChange: (items: readonly Entry[]) => void;
+  readonly create: (entry: TemplateEntry) => Entry;
+  readonly disabled: boolean;
+  readonly maxItems: number;
+  readonly minItems?: number;
+  /** What an entry has besides its title. */
+  readonly renderFields?: (item: Entry, update: (item: Entry) => void) => ReactNode;
+}
+
+/** Entries to be named, arranged, added and removed. */
+export function TemplateList<Entry extends TemplateEntry>({
+  label,
+  items,
+  onChange,
+  create,
+  disabled,
+  maxItems,
+  minItems = 0,
+  renderFields,
+}: TemplateListProps<Entry>) {
+  const styles = useCreationDefaultsStyles();
+  return (
+    <View>
+      <Text role="heading" aria-level={2} style={styles.listTitle}>
+        {`${label} · ${items.length} 项`}
+      </Text>
+      <FlatList
+        data={items}
+        keyExtractor={({ key }) => key}
+        windowSize={5}
+        renderItem={({ item, index: place }) => {
+          const update = (next: Entry) => onChange(items.with(place, next));
+          return (
+            <TemplateCard
+              title={item.title}
+              titleLabel={`${label}${place + 1}名称`}
+              disabled={disabled}
+              isFirst={place === 0}
+              isLast={place === items.length - 1}
+              canRemove={items.length > minItems}
+              onRename={(title) => update({ ...item, title })}
+              onMoveUp={() => onChange(withSwapped(items, place - 1))}
+              onMoveDown={() => onChange(withSwapped(items, place))}
+              onRemove={() => onChange(items.filter(({ key }) => key !== item.key))}
+            >
+              {renderFields?.(item, update)}
+            </TemplateCard>
+          );
+        }}
+      />
+      <AppButton
+        icon="plus"
+        tone="secondary"
+        label={`新增${label}`}
+        disabled={items.length >= maxItems}
+        busy={disabled}
+        onPress={() => onChange(withNewEntry(items, label, create))}
+      />
+    </View>
+  );
+}

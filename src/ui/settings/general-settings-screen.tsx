@@ -1,0 +1,108 @@
+import { useState } from "react";
+import { ScrollView, StyleSheet, View } from "react-native";
+import type { UserPreferences } from "@/domain/preferences/preferences";
+import { useAppStore } from "@/ui/app-store";
+import { TextViewModeControl } from "@/ui/editor/text-view-mode-control";
+import { useAppToast } from "@/ui/kit/app-toast";
+import { spacing } from "@/ui/theme/design-tokens";
+import { approvalModeLabel } from "./approval-mode-label";
+import { settingsPage } from "./settings-page";
+import { SettingsScreen } from "./settings-screen";
+import { SettingsCard, SettingsSection } from "./settings-section";
+import { SettingsText, SettingsToggleRow } from "./settings-toggle-row";
+
+const APPROVAL_MODES = [
+  { mode: "request-approval", description: "智能体修改或写入正文前，需要由你确认。" },
+  {
+    mode: "auto",
+    description: "智能体产生写入后立即自动批准，并在后台串行保存。自动审批可能会出错。",
+  },
+] as const;
+
+const TEXT_VIEW_LABEL = "文本默认选择";
+
+export function GeneralSettingsScreen() {
+  const permissionMode = useAppStore((app) => app.preferences.permissionMode);
+  const defaultTextViewMode = useAppStore((app) => app.preferences.defaultTextViewMode);
+  const autoSave = useAppStore((app) => app.preferences.autoSave);
+  const expandSidebarDirectories = useAppStore((app) => app.preferences.expandSidebarDirectories);
+  const { saving, save } = useOneSave();
+  return (
+    <SettingsScreen title="常规">
+      <ScrollView contentContainerStyle={settingsPage.content}>
+        <SettingsSection label="权限">
+          <SettingsCard choice="智能体默认审批方式">
+            {APPROVAL_MODES.map(({ mode, description }) => (
+              <SettingsToggleRow
+                key={mode}
+                role="radio"
+                label={approvalModeLabel(mode)}
+                description={description}
+                value={mode === permissionMode}
+                disabled={saving}
+                onPress={() => {
+                  if (mode !== permissionMode) void save({ permissionMode: mode });
+                }}
+              />
+            ))}
+          </SettingsCard>
+        </SettingsSection>
+        <SettingsSection label="常规">
+          <SettingsCard>
+            <View style={styles.textView}>
+              <SettingsText
+                label={TEXT_VIEW_LABEL}
+                description="每次滑动或点击进入写作页时，默认显示预览或编辑。页内可随时切换。"
+              />
+              <TextViewModeControl
+                role="radiogroup"
+                accessibilityLabel={TEXT_VIEW_LABEL}
+                value={defaultTextViewMode}
+                busy={saving}
+                onChange={(mode) => void save({ defaultTextViewMode: mode })}
+              />
+            </View>
+          </SettingsCard>
+          <SettingsCard>
+            <SettingsToggleRow
+              role="switch"
+              label="自动保存"
+              description="停笔片刻后自动保存到本机；持续输入时也会定期保存"
+              value={autoSave}
+              disabled={saving}
+              onPress={() => void save({ autoSave: !autoSave })}
+            />
+          </SettingsCard>
+        </SettingsSection>
+        <SettingsSection label="目录设置">
+          <SettingsCard>
+            <SettingsToggleRow
+              role="switch"
+              label="展开左侧目录"
+              description="开启后在左侧显示书籍和资料库内的目录；关闭后保留分组、类型和书籍或库名称，点按名称进入对应智能体，在页面内切换阶段或条目。"
+              value={expandSidebarDirectories}
+              disabled={saving}
+              onPress={() => void save({ expandSidebarDirectories: !expandSidebarDirectories })}
+            />
+          </SettingsCard>
+        </SettingsSection>
+      </ScrollView>
+    </SettingsScreen>
+  );
+}
+
+/** Saves one change at a time; others wait for the author to press again. */
+function useOneSave() {
+  const updatePreferences = useAppStore((app) => app.updatePreferences);
+  const { showError } = useAppToast();
+  const [saving, setSaving] = useState(false);
+  const save = async (patch: Partial<UserPreferences>) => {
+    if (saving) return;
+    setSaving(true);
+    await updatePreferences(patch).catch(() => showError("常规设置未能保存，请重试。"));
+    setSaving(false);
+  };
+  return { saving, save };
+}
+
+const styles = StyleSheet.create({ textView: { gap: spacing.md, padding: spacing.lg } });

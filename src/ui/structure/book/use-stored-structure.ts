@@ -1,0 +1,71 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { currentState } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/app-toast";
+import { useKeptFocus } from "@/ui/structure/use-kept-focus";
+
+interface StoredStructure<Snapshot> {
+  readonly read: () => Promise<Snapshot | null>;
+  /** Told when the store gives no reason of its own. */
+  readonly unreadable: string;
+  readonly refused: string;
+}
+
+/**
+ * What a panel shows of a work, read once when the panel opens. A change answers with the new state;
+ * a refused one leaves everything as it is, so that the author can go on from there.
+ */
+export function useStoredStructure<Snapshot>({
+  read,
+  unreadable,
+  refused,
+}: StoredStructure<Snapshot>) {
+  const { showSuccess, showError } = useAppToast();
+  const [snapshot, setSnapshot] = useState<Snapshot | null>(null);
+  const [pending, setPending] = useState(false);
+  const keepFocus = useKeptFocus(pending);
+  const changing = useRef(false); // two taps can come before the buttons are drawn disabled
+
+  const start = useEffectEvent(read);
+  const show = useEffectEvent((stored: Snapshot | null) => {
+    setSnapshot(stored);
+    if (stored === null) showError(reasonOr(unreadable));
+  });
+  useEffect(() => {
+    let open = true;
+    void start().then((stored) => {
+      if (open) show(stored);
+    });
+    return () => {
+      open = false;
+    };
+  }, []);
+
+  /** Tells the author how it went; true when the change is stored. */
+  async function change(
+    write: (snapshot: Snapshot) => Promise<Snapshot | null>,
+    success: string,
+    refusal = refused,
+  ): Promise<boolean> {
+    if (snapshot === null || changing.current) return false;
+    changing.current = true;
+    keepFocus();
+    setPending(true);
+    const changed = await write(snapshot);
+    changing.current = false;
+    setPending(false);
+    if (changed === null) {
+      showError(reasonOr(refusal));
+      return false;
+    }
+    setSnapshot(changed);
+    showSuccess(success);
+    return true;
+  }
+
+  return { snapshot, pending, change };
+}
+
+/** What the store says about its last failure. */
+export function reasonOr(fallback: string): string {
+  return currentState().lastError?.message ?? fallback;
+}

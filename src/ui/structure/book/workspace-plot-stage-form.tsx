@@ -1,0 +1,56 @@
+import { useState } from "react";
+import { View } from "react-native";
+import type { BookPlotStage } from "@/domain/books/book-manifest";
+import { FieldLabel } from "@/ui/kit/field-label";
+import { FormTextInput } from "@/ui/kit/form-text-input";
+import { StructureEntryForm } from "@/ui/structure/structure-entry-form";
+import { useStructureStyles } from "@/ui/structure/structure-styles";
+
+interface WorkspacePlotStageFormProps {
+  /** Nothing for a new one. */
+  readonly initialStage: BookPlotStage | undefined;
+  readonly pending: boolean;
+  readonly onCancel: () => void;
+  readonly onSubmit: (title: string, description: string) => void;
+}
+
+const MAX_DESCRIPTION_LENGTH = 2000;
+
+export function WorkspacePlotStageForm({
+  initialStage,
+  pending,
+  onCancel,
+  onSubmit,
+}: WorkspacePlotStageFormProps) {
+  const styles = useStructureStyles();
+  const stored = initialStage?.description ?? "";
+  const [text, setText] = useState(stored);
+  const description = text.trim();
+  return (
+    <StructureEntryForm
+      kind="剧情结构"
+      description="名称用于侧栏导航，说明帮助写作协作理解该阶段。"
+      initialTitle={initialStage?.title}
+      valid={description.length <= MAX_DESCRIPTION_LENGTH}
+      pending={pending}
+      onCancel={onCancel}
+      onSubmit={(title) => onSubmit(title, description)}
+    >
+      <View>
+        <FieldLabel hint={`${description.length.toLocaleString()} / ${MAX_DESCRIPTION_LENGTH}`}>
+          说明
+        </FieldLabel>
+        <FormTextInput
+          multiline
+          aria-label="剧情结构说明"
+          placeholder="例如：明确冲突升级、转折与信息揭示。"
+          maxLength={Math.max(MAX_DESCRIPTION_LENGTH, stored.length)} // a field cuts what is longer
+          editable={!pending}
+          value={text}
+          onChangeText={setText}
+          style={styles.multilineInput}
+        />
+      </View>
+    </StructureEntryForm>
+  );
+}

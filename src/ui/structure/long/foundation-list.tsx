@@ -1,0 +1,60 @@
+import type { ReactElement, ReactNode } from "react";
+import { Text, View } from "react-native";
+import { AppButton } from "@/ui/kit/app-button";
+import { StructureIntro } from "@/ui/structure/structure-intro";
+import { StructureList } from "@/ui/structure/structure-list";
+import { useStructureStyles } from "@/ui/structure/structure-styles";
+
+interface FoundationListProps<Entry> {
+  /** What the entries are called. */
+  readonly name: string;
+  readonly description: string;
+  readonly tabs: ReactNode;
+  readonly entries: readonly Entry[];
+  readonly renderEntry: (entry: Entry, place: number) => ReactElement;
+  readonly pending: boolean;
+  readonly onCreate: () => void;
+  /** Beside the button for a new entry. */
+  readonly actions?: ReactNode;
+}
+
+export function FoundationList<Entry extends { readonly id: string }>({
+  name,
+  description,
+  tabs,
+  entries,
+  renderEntry,
+  pending,
+  onCreate,
+  actions,
+}: FoundationListProps<Entry>) {
+  const styles = useStructureStyles();
+  return (
+    <StructureList
+      entries={entries}
+      renderEntry={renderEntry}
+      head={
+        <>
+          {tabs}
+          <StructureIntro title={name} description={description} />
+          <View style={styles.toolbar}>
+            <Text style={styles.count}>{entries.length} 项</Text>
+            <View style={styles.toolbarActions}>
+              {actions}
+              <AppButton
+                compact
+                icon="plus"
+                label={`新建${name}`}
+                disabled={pending}
+                onPress={onCreate}
+              />
+            </View>
+          </View>
+        </>
+      }
+      emptyTitle={`还没有${name}`}
+      emptyDescription="使用上方按钮创建第一项。"
+      footnote="排序只调整目录顺序，不会改写已有 Markdown 内容。"
+    />
+  );
+}

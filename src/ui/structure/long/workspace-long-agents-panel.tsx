@@ -1,0 +1,140 @@
+import { useState } from "react";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
+import {
+  confirmLongWritingContextUpgrade,
+  previewLongWritingContextUpgrade,
+} from "@/domain/books/writing-contexts";
+import {
+  LONG_AGENTS_MD_MAX_CHARACTERS,
+  longAgentsMdCharacterCount,
+} from "@/domain/novels/agents-md";
+import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import { AppButton } from "@/ui/kit/app-button";
+import { FieldLabel } from "@/ui/kit/field-label";
+import { FormTextInput } from "@/ui/kit/form-text-input";
+import { StructureIntro } from "@/ui/structure/structure-intro";
+import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import { WritingMethodUpgrade } from "./writing-method-upgrade";
+
+interface WorkspaceLongAgentsPanelProps {
+  readonly snapshot: LongStructureSnapshot;
+  /** The old template begins with it. */
+  readonly projectTitle: string;
+  readonly pending: boolean;
+  readonly onSave: (text: string) => Promise<boolean>;
+}
+
+/** Edits what the agents are told about a novel before every turn. */
+export function WorkspaceLongAgentsPanel({
+  snapshot,
+  projectTitle,
+  pending,
+  onSave,
+}: WorkspaceLongAgentsPanelProps) {
+  const structure = useStructureStyles();
+  const styles = useStyles();
+  const stored = snapshot.agentsMd;
+  const [draft, setDraft] = useState(stored);
+  const [previewing, setPreviewing] = useState(false);
+  const count = longAgentsMdCharacterCount(draft);
+  const isTooLong = count > LONG_AGENTS_MD_MAX_CHARACTERS;
+  const upgrade = previewLongWritingContextUpgrade(stored, projectTitle);
+  const canUpgrade = canOfferLongWritingContextUpgrade(stored, draft, projectTitle);
+
+  const confirmUpgrade = async () => {
+    if (!canUpgrade || pending) return;
+    const method = confirmLongWritingContextUpgrade(upgrade, true);
+    if (!(await onSave(method))) return;
+    setDraft(method);
+    setPreviewing(false);
+  };
+
+  return (
+    <ScrollView
+      keyboardShouldPersistTaps="handled"
+      style={structure.content}
+      contentContainerStyle={structure.contentContainer}
+    >
+      <StructureIntro
+        title="长篇上下文"
+        description="说明世界观、人物、剧情设计、正文与连续性账本五个阶段的职责；内容保存在本书 AGENTS.md。"
+      />
+      <View>
+        <FieldLabel hint={`${count} / ${LONG_AGENTS_MD_MAX_CHARACTERS} 字符`}>阶段说明</FieldLabel>
+        <FormTextInput
+          multiline
+          aria-label="长篇上下文"
+          placeholder="介绍五个阶段各自负责什么…"
+          editable={!pending && !previewing}
+          value={draft}
+          onChangeText={setDraft}
+          style={[structure.writingContextInput, styles.input]}
+        />
+        {isTooLong && (
+          <Text role="alert" style={styles.tooLong}>
+            已超过最大字符数，请精简后保存。
+          </Text>
+        )}
+      </View>
+      {canUpgrade && !previewing && (
+        <View style={styles.offer}>
+          <View style={styles.offerTexts}>
+            <Text style={structure.rowTitle}>升级写作方法</Text>
+            <Text style={structure.rowMeta}>
+              检测到未修改的旧版三条默认模板。先查看差异，再决定是否保存。
+            </Text>
+          </View>
+          <AppButton
+            compact
+            label="预览升级"
+            tone="secondary"
+            disabled={pending}
+            onPress={() => setPreviewing(true)}
+          />
+        </View>
+      )}
+      {previewing && (
+        <WritingMethodUpgrade
+          upgrade={upgrade}
+          pending={pending}
+          onCancel={() => setPreviewing(false)}
+          onConfirm={() => void confirmUpgrade()}
+        />
+      )}
+      <AppButton
+        label="保存长篇上下文"
+        disabled={draft === stored || isTooLong || previewing}
+        loading={pending}
+        onPress={() => void onSave(draft)}
+      />
+    </ScrollView>
+  );
+}
+
+/** Only while the editor shows exactly what is stored: an upgrade replaces all of it. */
+export function canOfferLongWritingContextUpgrade(
+  stored: string,
+  draft: string,
+  title: string,
+): boolean {
+  return draft === stored && previewLongWritingContextUpgrade(stored, title).eligible;
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    input: { maxHeight: 420, lineHeight: 20 }, // a long text scrolls inside, above its button
+    tooLong: { ...typography.caption, marginTop: spacing.xs, color: colors.danger },
+    offer: {
+      flexDirection: "row",
+      flexWrap: "wrap",
+      alignItems: "center",
+      gap: spacing.md,
+      padding: spacing.md,
+      borderRadius: radii.md,
+      backgroundColor: colors.surfaceMuted,
+    },
+    offerTexts: { flexGrow: 1, flexShrink: 1, flexBasis: 180, gap: 2 },
+  }),
+);

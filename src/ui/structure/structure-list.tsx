@@ -1,0 +1,58 @@
+import type { ReactElement } from "react";
+import { FlatList, StyleSheet, Text, View } from "react-native";
+import { spacing } from "@/ui/theme/design-tokens";
+import { useStructureStyles } from "./structure-styles";
+
+interface StructureListProps<Entry> {
+  readonly entries: readonly Entry[];
+  /** Draws an entry; its place tells whether it is the first or the last. */
+  readonly renderEntry: (entry: Entry, place: number) => ReactElement;
+  /** Scrolls with the entries, above them. */
+  readonly head: ReactElement;
+  /** Shown when there is no entry; without a title the head says enough. */
+  readonly emptyTitle?: string;
+  readonly emptyDescription?: string;
+  readonly footnote: string;
+}
+
+/** Draws only the entries near the view: there can be thousands, each with buttons of its own. */
+export function StructureList<Entry extends { readonly id: string }>({
+  entries,
+  renderEntry,
+  head,
+  emptyTitle,
+  emptyDescription,
+  footnote,
+}: StructureListProps<Entry>) {
+  const styles = useStructureStyles();
+  return (
+    <FlatList
+      data={entries}
+      keyExtractor={({ id }) => id}
+      renderItem={({ item, index }) => <View style={layout.entry}>{renderEntry(item, index)}</View>}
+      ListHeaderComponent={head}
+      ListHeaderComponentStyle={layout.head}
+      ListEmptyComponent={
+        emptyTitle === undefined ? null : (
+          <View style={[styles.emptyState, layout.empty]}>
+            <Text style={styles.emptyTitle}>{emptyTitle}</Text>
+            <Text style={styles.emptyDescription}>{emptyDescription}</Text>
+          </View>
+        )
+      }
+      ListFooterComponent={<Text style={styles.footnote}>{footnote}</Text>}
+      ListFooterComponentStyle={layout.foot}
+      keyboardShouldPersistTaps="handled"
+      style={styles.content}
+      contentContainerStyle={layout.content}
+    />
+  );
+}
+
+const layout = StyleSheet.create({
+  content: { padding: spacing.lg },
+  head: { gap: spacing.lg, marginBottom: spacing.lg },
+  entry: { paddingBottom: spacing.sm }, // the list measures it with its entry, unlike a gap
+  empty: { marginBottom: spacing.sm },
+  foot: { marginTop: spacing.sm },
+});

@@ -1,0 +1,4 @@
+/** A phone has no focus to keep. */
+export function useKeptFocus(_pending: boolean): () => void {
+  return () => {};
+}

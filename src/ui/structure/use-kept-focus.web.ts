@@ -1,0 +1,22 @@
+import { useLayoutEffect, useRef } from "react";
+
+/**
+ * A browser takes the focus from a button as soon as it is disabled. What this returns notes the
+ * button before that; it has the focus again once nothing is pending, so that the next press of the
+ * same key moves an entry on. At the end of the list, the button beside it gets the focus.
+ */
+export function useKeptFocus(pending: boolean): () => void {
+  const pressed = useRef<Element | null>(null);
+  useLayoutEffect(() => {
+    if (pending) return;
+    const control = pressed.current;
+    const enabled = control?.matches(":disabled")
+      ? control.parentElement?.querySelector("button:enabled")
+      : control;
+    if (enabled instanceof HTMLElement) enabled.focus();
+    pressed.current = null;
+  }, [pending]);
+  return () => {
+    pressed.current = document.activeElement;
+  };
+}
