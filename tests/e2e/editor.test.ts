@@ -201,7 +201,7 @@ describe("the place in the text", () => {
 test("a text of the ledger can be read and searched, and not changed", async () => {
   const page = await openText("林舟来了。", "file_chapter_1:handoff");
   await page.getByText("只读", { exact: true }).waitFor();
-  await goOn(page);
+  await field(page).click({ force: true });
   await page.keyboard.type("x");
   await button(page, "替换").click();
   await page.getByRole("textbox", { name: "查找文字" }).fill("林舟");

@@ -15,7 +15,7 @@ async function openGallery(): Promise<Page> {
 /** The control that holds the focus, as a screen reader tells it. */
 async function focused(page: Page): Promise<string | undefined> {
   const [told] = (await page.locator(":focus").ariaSnapshot()).split("\n");
-  return told?.replace(/^- |:$/g, "");
+  return told?.replace(/^- |:( .*)?$/g, "");
 }
 
 const press = (page: Page, name: string) =>
