@@ -9,7 +9,7 @@ import { writeOpenNovel } from "../tests/support/open-novel";
 import { serveSources } from "../tests/support/sources";
 import type { Bench } from "./run";
 
-const LETTERS = 20;
+const LETTERS = 50;
 const CHAPTER = 2900;
 
 /** How long a letter takes from the key to the screen, with a novel of 3,000 chapters open. */
@@ -54,6 +54,8 @@ async function openEditor(
   const page = await device.newPage();
   await page.goto(at.app);
   await beginInTheMiddle(page);
+  await page.keyboard.type("a");
+  await page.getByRole("status").waitFor({ state: "detached" }); // the first save takes the index along
   return page;
 }
 

@@ -5,13 +5,13 @@ import {
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError } from "@/domain/core/app-error";
+import { workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { parse, safeParse } from "@/domain/core/schema";
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
 import {
   PROJECT_PREFIX,
   type WorkspaceDocumentSelection,
   type WorkspaceType,
-  workspaceTitleSchema,
 } from "@/domain/core/workspace-records";
 import {
   selectAvailableModelId,

@@ -24,6 +24,7 @@ import {
 import { collectLongWorkspaceFileReferences } from "@/domain/novels/index-validation";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
+import { oncePer } from "@/domain/novels/once-per";
 import {
   createLongBookNavigationSummary,
   longBookNavigationSummarySchema,
@@ -112,10 +113,15 @@ export function createLongProjectSummary(
     status: manifest.status,
     updatedAt: manifest.updatedAt,
     rootPath: assertSafeWorkspaceRelativePath(rootPath),
-    documentCount: countLongWorkspaceDocuments(index),
-    navigation: createLongBookNavigationSummary(index),
+    ...summarizeLongWorkspace(index),
   });
 }
+
+/** Once for each state of a novel: the registry and the drawer both ask after a change. */
+const summarizeLongWorkspace = oncePer((index: LongWorkspaceIndex) => ({
+  documentCount: countLongWorkspaceDocuments(index),
+  navigation: createLongBookNavigationSummary(index),
+}));
 
 export function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
   return collectLongWorkspaceFileReferences(index).filter(({ path }) => path.endsWith(".md"))

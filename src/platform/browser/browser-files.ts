@@ -105,10 +105,13 @@ async function moveFolder(store: IDBObjectStore, from: string, to: string): Prom
   store.put(null, folderKey(to));
   for (const range of [childrenOf(from), deeperThan(from)]) {
     const keys = (await resultOf(store.getAllKeys(range))) as EntryKey[];
-    // One text at a time: a work can be larger than the page's memory should ever be.
-    for (const [folder, kind, name] of keys) {
-      const content: unknown = await resultOf(store.get([folder, kind, name]));
-      store.put(content, [to + folder.slice(from.length), kind, name]);
+    // A few at a time: a work can be larger than the page's memory should ever be.
+    for (let start = 0; start < keys.length; start += 50) {
+      const run = keys.slice(start, start + 50);
+      const contents = await Promise.all(run.map((key) => resultOf<unknown>(store.get(key))));
+      for (const [at, [folder, kind, name]] of run.entries()) {
+        store.put(contents[at], [to + folder.slice(from.length), kind, name]);
+      }
     }
   }
   await deleteFolder(store, from);

@@ -1,14 +1,11 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { serializeJson } from "@/domain/core/json-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/project-paths";
 import { RememberedFiles } from "@/storage/files/remembered-files";
-import {
-  InvalidWorkspaceJsonError,
-  readValidatedJson,
-  serializeJson,
-} from "@/storage/files/validated-json";
+import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
 export interface BookManifestsOptions {
   readonly backend: FileTreeBackend;

@@ -1,8 +1,8 @@
+import { serializeJson } from "@/domain/core/json-text";
 import { parse, type Schema } from "@/domain/core/schema";
 import type { FileTreeBackend } from "./file-tree-backend";
 import { assertSafeWorkspacePath } from "./file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "./operation-ids";
-import { serializeJson } from "./validated-json";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 
 /**

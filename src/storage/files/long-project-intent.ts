@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
 import { rules } from "@/domain/core/schema";
 import { workspacePathIsWithin, workspaceRelativePathSchema } from "@/domain/core/workspace-paths";
 
@@ -9,6 +10,12 @@ export const LONG_PROJECT_STAGING = "transactions/long-project-staged";
 export const stagedIntentSchema = v.pipe(
   v.strictObject({
     schemaVersion: v.literal(2),
+    /** Files and whole folders that only change places, one after the other, before all else. */
+    moves: v.exactOptional(
+      v.array(
+        v.strictObject({ from: workspaceRelativePathSchema, to: workspaceRelativePathSchema }),
+      ),
+    ),
     writes: v.array(
       v.strictObject({
         path: workspaceRelativePathSchema,
@@ -44,16 +51,17 @@ export type LongProjectIntent = v.InferOutput<typeof intentSchema>;
 
 const INVALID_TARGETS = "Invalid long project transaction targets.";
 
-function hasValidTargets(intent: {
+function hasValidTargets({
+  moves = [],
+  writes,
+  deletes,
+}: {
+  readonly moves?: readonly { readonly to: string }[];
   readonly writes: readonly { readonly path: string }[];
   readonly deletes: readonly string[];
 }): boolean {
-  const targets = [...intent.writes.map(({ path }) => path), ...intent.deletes];
+  const targets = [...moves.map(({ to }) => to), ...writes.map(({ path }) => path), ...deletes];
   return (
     areDistinct(targets) && !targets.some((path) => workspacePathIsWithin("transactions", path))
   );
-}
-
-function areDistinct(paths: readonly string[]): boolean {
-  return new Set(paths).size === paths.length;
 }

@@ -2,6 +2,7 @@ import { parse } from "@/domain/core/schema";
 import type { AtomicFileWriter } from "./atomic-file-writer";
 import { assertFileTreeEntry, type FileTreeBackend } from "./file-tree-backend";
 import { joinWorkspacePath } from "./file-tree-paths";
+import { type FolderReplacement, folderReplacement } from "./folder-replacement";
 import {
   intentSchema,
   LONG_PROJECT_INTENT,
@@ -11,6 +12,7 @@ import {
   stagedIntentSchema,
 } from "./long-project-intent";
 import { ProjectOperationQueue } from "./project-operation-queue";
+import { sideBySide } from "./side-by-side";
 import { readValidatedJson } from "./validated-json";
 
 /**
@@ -76,27 +78,23 @@ class LongProjectFiles {
     deletes: readonly string[] = [],
   ): Promise<ReadonlyMap<string, string>> {
     await this.recoverLongProjectFiles();
-    const changes = Array.from(writes, ([path, text], at) => ({
-      path,
-      text,
-      staged: `${LONG_PROJECT_STAGING}/${at}`,
-    }));
-    const intent = parse(stagedIntentSchema, {
-      schemaVersion: 2,
-      writes: changes.map(({ path, staged, text }) => ({ path, staged, length: text.length })),
-      deletes,
-    });
-    await this.stageWrites(changes);
-    // From here on the change is decided, and whatever goes wrong, the next opening completes it.
-    await this.writer.writeJson(this.at(LONG_PROJECT_INTENT), intent, stagedIntentSchema);
+    return this.commit({ moves: [], coming: new Map(), writes }, deletes);
+  }
 
-    const versions = new Map<string, string>();
-    for (const { staged, path, text } of changes) {
-      const version = await this.writer.commitStaged(this.at(staged), this.at(path), text);
-      if (version !== null) versions.set(path, version);
+  /** Puts texts in the place of all that `folder` held, which goes to `keptIn`, a folder within it. */
+  async replaceLongProjectFolder(
+    folder: string,
+    keptIn: string,
+    texts: ReadonlyMap<string, string>,
+  ): Promise<void> {
+    await this.recoverLongProjectFiles();
+    await this.backend.delete(this.at(LONG_PROJECT_STAGING)); // or what it holds would come along
+    if (await this.backend.exists(this.at(`${keptIn}/${folder}`))) {
+      throw new Error(`Long project folder has been replaced before: ${folder}`);
     }
-    await this.complete(intent);
-    return versions;
+    const old = await this.backend.listStrict(this.at(folder));
+    const oldNames = old.map(({ name }) => name);
+    await this.commit(folderReplacement(folder, keptIn, oldNames, texts));
   }
 
   /** Finishes the change that an earlier run had decided, if there is one. */
@@ -108,6 +106,7 @@ class LongProjectFiles {
       for (const write of intent.writes)
         await this.writer.write(this.at(write.path), write.content);
     } else {
+      await this.moveInOrder(intent.moves);
       for (const write of intent.writes) await this.replay(write);
     }
     await this.complete(intent);
@@ -115,30 +114,76 @@ class LongProjectFiles {
 
   /** Every text of the novel by its path, but for what writing leaves behind. */
   async readLongProjectFiles(): Promise<ReadonlyMap<string, string>> {
+    const staging = this.at(LONG_PROJECT_STAGING);
     const texts = new Map<string, string>();
     const readFolder = async (folder: string) => {
       // Complete or not at all: what a migration does not see would be missing from the novel.
-      for (const listed of await this.backend.listStrict(folder)) {
-        const { name, path, kind } = assertFileTreeEntry(listed, folder);
-        if (/\.(?:tmp|corrupt)-/.test(name) || path === this.at(LONG_PROJECT_STAGING)) continue;
-        if (kind === "directory") await readFolder(path);
-        else texts.set(path.slice(this.root.length + 1), await this.backend.read(path));
-      }
+      const entries = (await this.backend.listStrict(folder))
+        .map((entry) => assertFileTreeEntry(entry, folder))
+        .filter(({ name, path }) => !/\.(?:tmp|corrupt)-/.test(name) && path !== staging);
+      const files = entries.filter(({ kind }) => kind === "file");
+      await sideBySide(files, async ({ path }) => {
+        texts.set(path.slice(this.root.length + 1), await this.backend.read(path));
+      });
+      for (const { path, kind } of entries) if (kind === "directory") await readFolder(path);
     };
     await readFolder(this.root);
     return texts;
   }
 
-  private async stageWrites(changes: readonly StagedChange[]): Promise<void> {
+  private async commit(
+    { moves, coming, writes }: FolderReplacement,
+    deletes: readonly string[] = [],
+  ): Promise<ReadonlyMap<string, string>> {
+    const changes = Array.from(writes, ([path, text], at) => stagedChange(path, text, `${at}`));
+    const intent = parse(stagedIntentSchema, {
+      schemaVersion: 2,
+      ...(moves.length > 0 && { moves }),
+      writes: changes.map(({ path, staged, text }) => ({ path, staged, length: text.length })),
+      deletes,
+    });
+    await this.stage([
+      ...Array.from(coming, ([path, text]) => stagedChange(path, text, path)),
+      ...changes,
+    ]);
+    if ((await this.leftOf(moves)).length < moves.length) {
+      throw new Error("Long project folder holds what cannot be moved.");
+    }
+    // From here on the change is decided, and whatever goes wrong, the next opening completes it.
+    await this.writer.writeJson(this.at(LONG_PROJECT_INTENT), intent, stagedIntentSchema);
+
+    await this.moveInOrder(moves);
+    const versions = new Map<string, string>();
+    for (const { staged, path, text } of changes) {
+      const version = await this.writer.commitStaged(this.at(staged), this.at(path), text);
+      if (version !== null) versions.set(path, version);
+    }
+    await this.complete(intent);
+    return versions;
+  }
+
+  private async stage(changes: readonly StagedChange[]): Promise<void> {
     try {
-      for (const { staged, path, text } of changes) {
-        await this.writer.stage(this.at(staged), this.at(path), text);
-      }
+      await sideBySide(changes, ({ staged, path, text }) =>
+        this.writer.stage(this.at(staged), this.at(path), text),
+      );
     } catch (failure) {
       // What stays is written over by the next commit, or goes with the folder at its end.
       await this.backend.delete(this.at(LONG_PROJECT_STAGING)).catch(() => {});
       throw failure;
     }
+  }
+
+  private async moveInOrder(moves: FolderReplacement["moves"] = []): Promise<void> {
+    for (const { from, to } of await this.leftOf(moves)) {
+      await this.backend.move(this.at(from), this.at(to));
+    }
+  }
+
+  /** What has left its place was moved before the crash, and so was everything before it. */
+  private async leftOf(moves: FolderReplacement["moves"]): Promise<FolderReplacement["moves"]> {
+    const waits = await sideBySide(moves, ({ from }) => this.backend.exists(this.at(from)));
+    return moves.slice(waits.lastIndexOf(false) + 1);
   }
 
   /** A staged text that is gone has been moved to its place before the crash. */
@@ -160,6 +205,10 @@ class LongProjectFiles {
   private at(path: string): string {
     return joinWorkspacePath(this.root, path);
   }
+}
+
+function stagedChange(path: string, text: string, name: string): StagedChange {
+  return { path, text, staged: `${LONG_PROJECT_STAGING}/${name}` };
 }
 
 // Made by `inTurn` alone, so that whoever holds one has the turn.

@@ -1,8 +1,6 @@
 import { type Schema, safeParse } from "@/domain/core/schema";
 import type { FileTreeBackend } from "./file-tree-backend";
 
-export { serializeJson } from "@/domain/core/json-text";
-
 export class InvalidWorkspaceJsonError extends Error {
   override readonly name = "InvalidWorkspaceJsonError";
 

@@ -1,15 +1,21 @@
-import type {
-  CreateCatalogEntryInput,
-  CreateCatalogGroupInput,
-  CreateCatalogLibraryInput,
-  SaveCatalogEntryInput,
-  SaveCatalogOverviewInput,
+import {
+  type CreateCatalogEntryInput,
+  type CreateCatalogGroupInput,
+  type CreateCatalogLibraryInput,
+  createCatalogEntryInputSchema,
+  createCatalogGroupInputSchema,
+  createCatalogLibraryInputSchema,
+  type SaveCatalogEntryInput,
+  type SaveCatalogOverviewInput,
+  saveCatalogEntryInputSchema,
+  saveCatalogOverviewInputSchema,
 } from "@/domain/catalog/catalog-inputs";
 import type {
   CatalogLibrarySnapshot,
   CatalogProjectRegistration,
 } from "@/domain/catalog/registrations";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
+import { parse } from "@/domain/core/schema";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { RegistryRepository } from "@/storage/workspace/registries";
@@ -25,7 +31,10 @@ export interface CatalogCoordinatorOptions {
   createId(prefix: string): string;
 }
 
-/** All that the author does to libraries and groups. Each change gives what there is afterwards. */
+/**
+ * All that the author does to libraries and groups. What comes in is checked here, once; each change
+ * gives what there is afterwards.
+ */
 export class CatalogCoordinator {
   private readonly options: CatalogCoordinatorOptions;
 
@@ -48,27 +57,32 @@ export class CatalogCoordinator {
     }
   }
 
-  createLibrary(input: CreateCatalogLibraryInput): Promise<CatalogLibrarySnapshot> {
+  async createLibrary(input: CreateCatalogLibraryInput): Promise<CatalogLibrarySnapshot> {
+    const library = parse(createCatalogLibraryInputSchema, input);
     const id = this.options.createId(input.domain === "skill" ? "skilllib" : "materiallib");
-    return this.create(() => this.options.projects.createLibrary(input, id));
+    return this.create(() => this.options.projects.createLibrary(library, id));
   }
 
-  createGroup(input: CreateCatalogGroupInput): Promise<CatalogLibrarySnapshot> {
+  async createGroup(input: CreateCatalogGroupInput): Promise<CatalogLibrarySnapshot> {
+    const group = parse(createCatalogGroupInputSchema, input);
     const id = this.options.createId(input.domain === "skill" ? "skillgroup" : "materialgroup");
-    return this.create(() => this.options.projects.createGroup(input, id));
+    return this.create(() => this.options.projects.createGroup(group, id));
   }
 
-  createEntry(input: CreateCatalogEntryInput): Promise<CatalogLibrarySnapshot> {
+  async createEntry(input: CreateCatalogEntryInput): Promise<CatalogLibrarySnapshot> {
+    const entry = parse(createCatalogEntryInputSchema, input);
     const id = this.options.createId("entry");
-    return this.edit(input, (library) => this.options.projects.createEntry(library, input, id));
+    return this.edit(entry, (library) => this.options.projects.createEntry(library, entry, id));
   }
 
-  saveOverview(input: SaveCatalogOverviewInput): Promise<CatalogLibrarySnapshot> {
-    return this.edit(input, (library) => this.options.projects.saveOverview(library, input));
+  async saveOverview(input: SaveCatalogOverviewInput): Promise<CatalogLibrarySnapshot> {
+    const overview = parse(saveCatalogOverviewInputSchema, input);
+    return this.edit(overview, (library) => this.options.projects.saveOverview(library, overview));
   }
 
-  saveEntry(input: SaveCatalogEntryInput): Promise<CatalogLibrarySnapshot> {
-    return this.edit(input, (library) => this.options.projects.saveEntry(library, input));
+  async saveEntry(input: SaveCatalogEntryInput): Promise<CatalogLibrarySnapshot> {
+    const entry = parse(saveCatalogEntryInputSchema, input);
+    return this.edit(entry, (library) => this.options.projects.saveEntry(library, entry));
   }
 
   private create(make: () => Promise<ScannedCatalogProject>): Promise<CatalogLibrarySnapshot> {

@@ -42,6 +42,20 @@ test("libraries of one title get folders of their own", async () => {
   expect(registry.catalog.libraryRevision).toBe(4);
 });
 
+test("what does not make a sound library is refused before anything is written", async () => {
+  const device = await newDevice();
+  const files = faultyFiles(device.files);
+  const { coordinator } = registriesOn({ ...device, files });
+  await expect(coordinator.createLibrary({ ...MATERIAL, title: " " })).rejects.toThrow("title");
+  const overview = {
+    domain: "skill",
+    libraryId: "skilllib_1",
+    content: "长".repeat(40_001),
+  } as const;
+  await expect(coordinator.saveOverview(overview)).rejects.toThrow("content");
+  expect(files.steps).toEqual([]);
+});
+
 test("an entry is created, saved and refused when it was changed elsewhere", async () => {
   const { coordinator, backend } = registriesOn(await newDevice());
   await coordinator.createLibrary(SKILL);
@@ -64,9 +78,9 @@ test("an entry is created, saved and refused when it was changed elsewhere", asy
 
   const before = await textsIn(backend);
   const stale = "技能库或素材库已在其他位置更新，请刷新后重试。";
-  const again = { ...change, content: "晚了", expectedRevision: 1 };
-  await expect(coordinator.saveEntry(again)).rejects.toThrow(stale);
-  await expect(coordinator.saveOverview(again)).rejects.toThrow(stale);
+  const late = { ...library, content: "晚了", expectedRevision: 1 };
+  await expect(coordinator.saveEntry({ ...late, entryId: "entry_2" })).rejects.toThrow(stale);
+  await expect(coordinator.saveOverview(late)).rejects.toThrow(stale);
   await expect(coordinator.createEntry({ ...entry, expectedRevision: 1 })).rejects.toThrow(stale);
   expect(await textsIn(backend)).toEqual(before);
 });
@@ -81,7 +95,7 @@ test("what can't be changed says so and stays as it is", async () => {
     coordinator.saveOverview({ domain, libraryId, content: "新" });
 
   await expect(overview("skill", "skilllib_1")).rejects.toThrow("内置技能库是只读内容。");
-  await expect(overview("skill", "skillgroup_3")).rejects.toThrow("技能库或素材库未注册。");
+  await expect(overview("skill", "skilllib_9")).rejects.toThrow("技能库或素材库未注册。");
   await expect(
     coordinator.saveEntry({
       domain: "material",

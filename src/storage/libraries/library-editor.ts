@@ -10,6 +10,7 @@ import {
 } from "@/domain/catalog/manifests";
 import type { CatalogProjectRegistration } from "@/domain/catalog/registrations";
 import { QuillmereError } from "@/domain/core/app-error";
+import { serializeJson } from "@/domain/core/json-text";
 import { parse, type RecordOf } from "@/domain/core/schema";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import {
@@ -24,7 +25,6 @@ import {
 } from "@/storage/files/catalog-names";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/file-tree-paths";
-import { serializeJson } from "@/storage/files/validated-json";
 import { openCatalogProjectSafely } from "./library-scan";
 import { formatNewSkillEntryMarkdown } from "./skill-entry-text";
 

@@ -11,10 +11,12 @@ import type {
   LongProjectTransactions,
 } from "@/storage/files/long-project-transactions";
 import { PROJECT_MANIFEST_FILE } from "@/storage/files/project-paths";
+import { markedJson } from "./marked-json";
 import {
   migrateMobileLongProject,
   recoverLegacyLongBeforeMigration,
 } from "./old-formats/mobile-migration";
+import { OLD_NOVEL_COPY } from "./old-formats/old-novel-copy";
 import type { LoadedLongProject, LongProjectParseCache, LongProjectVersions } from "./parse-cache";
 
 export interface LongProjectAccess extends LongProjectStorage {
@@ -95,8 +97,7 @@ async function readRecord<T>(
 }
 
 async function readJson(backend: FileTreeBackend, path: string): Promise<unknown> {
-  const text = await backend.read(path);
-  return JSON.parse(text.startsWith("\uFEFF") ? text.slice(1) : text); // other editions write a mark
+  return markedJson(await backend.read(path));
 }
 
 async function migrate(
@@ -108,7 +109,7 @@ async function migrate(
   const index = await readJson(backend, indexIn(root));
   await recoverLegacyLongBeforeMigration(backend, writer, root, manifest, index);
   const { writes } = migrateMobileLongProject(await files.readLongProjectFiles());
-  await files.commitLongProjectFiles(writes);
+  await files.replaceLongProjectFolder("long", OLD_NOVEL_COPY, writes);
 }
 
 function manifestIn(root: string): string {

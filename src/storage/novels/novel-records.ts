@@ -1,3 +1,4 @@
+import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
@@ -7,7 +8,6 @@ import {
   projectFilePath,
   projectRootPath,
 } from "@/storage/files/project-paths";
-import { serializeJson } from "@/storage/files/validated-json";
 import { ensureDesktopLongProject, type LongProjectAccess } from "./novel-opening";
 import { type LoadedLongProject, LongProjectParseCache } from "./parse-cache";
 

@@ -16,17 +16,10 @@ export interface SummaryBuilders {
   createLongSummary(manifest: LongProjectManifest, index: LongWorkspaceIndex): LongProjectSummary;
 }
 
-/**
- * What the registries say of each work, made once for as long as the work stays the same: a novel's
- * summary names all its chapters.
- */
+/** What the registries say of each work. */
 export class ProjectSummaries {
   private readonly builders: SummaryBuilders;
   private readonly books = new WeakMap<BookProjectManifest, CatalogProjectSummary>();
-  private readonly novels = new WeakMap<
-    LongWorkspaceIndex,
-    { readonly manifest: LongProjectManifest; readonly summary: LongProjectSummary }
-  >();
 
   constructor(builders: SummaryBuilders) {
     this.builders = builders;
@@ -44,7 +37,9 @@ export class ProjectSummaries {
 
   ofNovels(novels: readonly StoredNovel[], warnings: string[]): readonly LongProjectSummary[] {
     return novels.flatMap((novel) =>
-      orWarn(`长篇作品 ${novel.manifest.id} 无法写入注册表`, warnings, () => this.ofNovel(novel)),
+      orWarn(`长篇作品 ${novel.manifest.id} 无法写入注册表`, warnings, () =>
+        this.builders.createLongSummary(novel.manifest, novel.index),
+      ),
     );
   }
 
@@ -53,14 +48,6 @@ export class ProjectSummaries {
     if (known) return known;
     const summary = this.builders.createCatalogSummary(manifest);
     this.books.set(manifest, summary);
-    return summary;
-  }
-
-  private ofNovel({ manifest, index }: StoredNovel): LongProjectSummary {
-    const known = this.novels.get(index);
-    if (known?.manifest === manifest) return known.summary;
-    const summary = this.builders.createLongSummary(manifest, index);
-    this.novels.set(index, { manifest, summary });
     return summary;
   }
 }

@@ -3,12 +3,9 @@ import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { DEFAULT_BOOK_PLOT_STAGES } from "@/domain/books/plot-stage-templates";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { WorkspaceCreationDefaults } from "@/domain/preferences/creation-defaults";
 import { portableBookSchema } from "@/domain/sync/portable-book";
-import {
-  type CreationDefaults,
-  mergeImportedPlotDefaults,
-  type SyncedPlotStage,
-} from "@/domain/sync/synced-plot-stages";
+import { mergeImportedPlotDefaults, type SyncedPlotStage } from "@/domain/sync/synced-plot-stages";
 import type { WorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/project-paths";
@@ -35,9 +32,9 @@ const BUILT_IN_PATHS = new Set(
 export async function reconcileSyncedCreationDefaults(
   backend: FileTreeBackend,
   projects: readonly Project[],
-  defaults: CreationDefaults,
+  defaults: WorkspaceCreationDefaults,
 ): Promise<{
-  readonly defaults: CreationDefaults;
+  readonly defaults: WorkspaceCreationDefaults;
   readonly skipped: number;
   readonly warnings: readonly string[];
 }> {

@@ -1,14 +1,11 @@
+import { serializeJson } from "@/domain/core/json-text";
 import { parse, type Schema } from "@/domain/core/schema";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { RememberedFiles } from "@/storage/files/remembered-files";
-import {
-  InvalidWorkspaceJsonError,
-  readValidatedJson,
-  serializeJson,
-} from "@/storage/files/validated-json";
+import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
 export interface WorkspaceRecordOptions {
   readonly backend: FileTreeBackend;

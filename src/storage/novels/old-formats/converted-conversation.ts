@@ -4,18 +4,19 @@ import { conversationFileManifestSchema } from "@/domain/conversation/conversati
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { safeParse } from "@/domain/core/schema";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import { markedJson } from "@/storage/novels/marked-json";
 
 /**
  * Lets each reply of a novel's chat name the document that it was written for by its new id. Nothing
- * for a chat that is stored in pieces: it is of today's form already.
+ * for a chat that stays as it is.
  */
 export function convertedConversation(
-  stored: unknown,
+  text: string,
   projectId: string,
   movedFiles: ReadonlyMap<string, LongWorkspaceFileReference>,
 ): Conversation | undefined {
-  if (safeParse(conversationFileManifestSchema, stored).success) return undefined;
-  const conversation = migrateStoredConversation(stored);
+  const conversation = oldConversation(text);
+  if (!conversation) return undefined;
   const converted = (message: ChatMessage): ChatMessage => {
     const target = message.generationTarget;
     if (target?.projectId !== projectId || target.workspaceType !== "long") return message;
@@ -30,4 +31,14 @@ export function convertedConversation(
       messages: session.messages.map(converted),
     })),
   };
+}
+
+function oldConversation(text: string): Conversation | undefined {
+  try {
+    const stored = markedJson(text);
+    const isInPieces = safeParse(conversationFileManifestSchema, stored).success; // as today
+    return isInPieces ? undefined : migrateStoredConversation(stored);
+  } catch {
+    return undefined; // a damaged chat is set aside when it is opened, and locks nobody out of the novel
+  }
 }

@@ -75,7 +75,8 @@ test("scenes and beats of recorded chapters are decided by the commit of their c
 for (const version of [1, 2] as const) {
   const old = oldNovel(version, { chapters: 1, recorded: [[1]] });
   const { writes, index } = migrateMobileLongProject(old);
-  const migrated = Object.fromEntries([...old, ...writes]);
+  const besideTheNovel = [...old].filter(([path]) => !path.startsWith("long/"));
+  const migrated = Object.fromEntries([...besideTheNovel, ...writes]);
 
   testEveryFault(`after a stop, a novel of version ${version} is the old one or the new one`, {
     before: (device) => writeNovel(device, old),
@@ -136,16 +137,18 @@ test("the last open chapter is still selected", async () => {
   }
 });
 
-test("libraries stay bound, and a chat that is stored in pieces stays as it is", () => {
+test("libraries stay bound, and a chat that is damaged or stored in pieces stays as it is", () => {
   const inPieces = JSON.stringify({
     schemaVersion: 5,
     format: "quillmere.conversation",
     index: { hash: "a".repeat(64) },
   });
   const old = oldNovel(1).set("agent-resources.json", bindingsOf(OLD_NOVEL_ID));
-  const { manifest, writes } = migrateMobileLongProject(old.set("conversation.json", inPieces));
-  expect(manifest.linkedMaterialIdsByKind.plot).toEqual(["library-1"]);
-  expect(writes.has("conversation.json")).toBe(false);
+  for (const chat of [inPieces, '{"schemaVersion":4,"mess', "[]"]) {
+    const { manifest, writes } = migrateMobileLongProject(old.set("conversation.json", chat));
+    expect(manifest.linkedMaterialIdsByKind.plot).toEqual(["library-1"]);
+    expect(writes.has("conversation.json")).toBe(false);
+  }
 });
 
 const IDENTITY = "旧版长篇目录与清单身份不一致，已停止升级。";

@@ -1,3 +1,4 @@
+import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
 import {
   LONG_WORKSPACE_INDEX_PATH,
@@ -10,7 +11,7 @@ import {
   PROJECT_CONVERSATION_FILE,
   PROJECT_MANIFEST_FILE,
 } from "@/storage/files/project-paths";
-import { serializeJson } from "@/storage/files/validated-json";
+import { markedJson } from "@/storage/novels/marked-json";
 import { convertedConversation } from "./converted-conversation";
 import { convertedManifest } from "./converted-manifest";
 import { convertedNovel } from "./converted-novel";
@@ -35,29 +36,23 @@ export interface MigratedNovel {
 /** Brings a novel to today's format, given all of its texts by their paths. */
 export function migrateMobileLongProject(files: ReadonlyMap<string, string>): MigratedNovel {
   const moved = new MovedFiles(files);
-  const required = (path: string) => jsonIn(moved.textOf({ path }));
-  const optional = (path: string) => jsonIn(files.get(path) || "null");
+  const required = (path: string) => markedJson(moved.textOf({ path }));
 
   const oldManifest = parse(longProjectManifestSchema, required(PROJECT_MANIFEST_FILE));
   const oldIndex = parseOrMigrateLongWorkspaceIndexV2(required(LONG_WORKSPACE_INDEX_PATH));
   if (oldIndex.bookId !== oldManifest.id) throw new Error("旧版长篇清单与索引身份不一致。");
   const { index, commits } = convertedNovel(oldIndex, moved);
-  const bindings = optional(PROJECT_AGENT_RESOURCES_FILE);
+  const bindings = markedJson(files.get(PROJECT_AGENT_RESOURCES_FILE) || "null");
   const manifest = convertedManifest(oldManifest, bindings, index.updatedAt);
 
   const writes = new Map([...moved.texts, ...oldNovelCopies(files)]);
   const write = (path: string, record: unknown) => writes.set(path, serializeJson(record));
   for (const { entry, record } of commits) write(entry.recordFile.path, record);
-  const stored = optional(PROJECT_CONVERSATION_FILE);
-  const conversation = stored && convertedConversation(stored, manifest.id, moved.references);
+  const chat = files.get(PROJECT_CONVERSATION_FILE) ?? "";
+  const conversation = convertedConversation(chat, manifest.id, moved.references);
   if (conversation) write(PROJECT_CONVERSATION_FILE, conversation);
   write(PROJECT_MANIFEST_FILE, manifest);
   write(LONG_WORKSPACE_INDEX_PATH, index);
   write(MOVED_FILES, { schemaVersion: 1, references: Object.fromEntries(moved.references) });
   return { manifest, index, writes, referenceMap: moved.references };
-}
-
-/** Other editions write a mark before the text. */
-function jsonIn(text: string): unknown {
-  return JSON.parse(text.startsWith("\uFEFF") ? text.slice(1) : text);
 }

@@ -1,11 +1,8 @@
 import * as v from "valibot";
+import { workspaceTimestampSchema, workspaceTitleSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import {
-  workspaceFileReferenceSchema,
-  workspaceTimestampSchema,
-  workspaceTitleSchema,
-} from "@/domain/core/workspace-records";
+import { workspaceFileReferenceSchema } from "@/domain/core/workspace-records";
 
 /** The manifest of every old novel: version 2 changed the index alone. */
 export const longProjectManifestSchema = v.strictObject({

@@ -1,5 +1,5 @@
+import { areDistinct } from "@/domain/core/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
-import { areDistinct } from "./distinct";
 import { collectLongWorkspaceV2FileReferences } from "./old-files";
 import type { FirstIndex } from "./version-1-records";
 import type { SecondIndex } from "./version-2-records";

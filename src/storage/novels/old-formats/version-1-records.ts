@@ -1,13 +1,15 @@
 import * as v from "valibot";
-import type { RecordOf } from "@/domain/core/schema";
-import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {
   textSchema,
   wholeNumberSchema,
-  workspaceFileReferenceSchema,
-  workspaceMarkdownFileReferenceSchema,
   workspaceTimestampSchema,
   workspaceTitleSchema,
+} from "@/domain/core/field-schemas";
+import type { RecordOf } from "@/domain/core/schema";
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import {
+  workspaceFileReferenceSchema,
+  workspaceMarkdownFileReferenceSchema,
 } from "@/domain/core/workspace-records";
 
 /**

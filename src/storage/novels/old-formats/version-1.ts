@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
 import { type ReportIssue, rules } from "@/domain/core/schema";
-import { areDistinct } from "./distinct";
 import {
   hasSoundHandoff,
   idsOf,

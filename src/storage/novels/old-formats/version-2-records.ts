@@ -1,8 +1,8 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
+import { workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { workspaceTitleSchema } from "@/domain/core/workspace-records";
-import { areDistinct } from "./distinct";
 import {
   commitEntries,
   firstIndexSchema,

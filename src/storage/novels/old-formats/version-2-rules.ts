@@ -1,5 +1,5 @@
+import { areDistinct } from "@/domain/core/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
-import { areDistinct } from "./distinct";
 import { grouped } from "./grouped";
 import {
   hasSoundHandoff,

@@ -1,0 +1,45 @@
+import { workspacePathIsWithin } from "@/domain/core/workspace-paths";
+import { LONG_PROJECT_STAGING } from "./long-project-intent";
+
+export interface FolderReplacement {
+  readonly moves: readonly { readonly from: string; readonly to: string }[];
+  /** Texts that the moves bring from the staging folder, by their places in the novel. */
+  readonly coming: ReadonlyMap<string, string>;
+  /** The others: each is written for itself. */
+  readonly writes: ReadonlyMap<string, string>;
+}
+
+/**
+ * Plans how new texts take the place of all that lies in one of a novel's folders. The old files move to
+ * `keptIn`, a folder in it that stays, so copies of them among the texts need not be written.
+ *
+ * Files change places with the folders that they lie in: one by one, the tens of thousands of a long
+ * novel would keep its author waiting for minutes.
+ */
+export function folderReplacement(
+  folder: string,
+  keptIn: string,
+  oldNames: readonly string[],
+  texts: ReadonlyMap<string, string>,
+): FolderReplacement {
+  const coming = new Map<string, string>();
+  const writes = new Map<string, string>();
+  const newNames = new Set<string>();
+  for (const [path, text] of texts) {
+    if (workspacePathIsWithin(`${keptIn}/${folder}`, path)) continue;
+    if (workspacePathIsWithin(keptIn, path) || !workspacePathIsWithin(folder, path)) {
+      writes.set(path, text);
+      continue;
+    }
+    coming.set(path, text);
+    const [name = ""] = path.slice(folder.length + 1).split("/");
+    newNames.add(name);
+  }
+  const inFolder = (names: Iterable<string>) => Array.from(names, (name) => `${folder}/${name}`);
+  const leaving = inFolder(oldNames).filter((path) => path !== keptIn);
+  const moves = [
+    ...leaving.map((path) => ({ from: path, to: `${keptIn}/${path}` })),
+    ...inFolder(newNames).map((path) => ({ from: `${LONG_PROJECT_STAGING}/${path}`, to: path })),
+  ];
+  return { moves, coming, writes };
+}
