@@ -31,7 +31,8 @@ async function openStructure(device: BrowserContext): Promise<Page> {
   return page;
 }
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
 const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 const format = (page: Page, name: string) => page.getByRole("radio", { name, exact: true });
@@ -151,6 +152,40 @@ describe("the characters of a short story", () => {
     const text = await storedBook(device, again);
     expect(text.texts.人物设计).toBe(`# Anna\n\n# 人物设定\n\n${CHARACTERS.trim()}`);
   });
+
+  test("stay in place in a long list while one of them is edited", async () => {
+    const page = await openStructure(await deviceWithBook(bookWithCharacters(60)));
+    const edit = button(page, "编辑人物 40");
+    while ((await edit.count()) === 0) await button(page, /^编辑/).last().scrollIntoViewIfNeeded();
+    await edit.click();
+    const place = await edit.boundingBox();
+    await field(page, "人物条目名称").press("Enter");
+    await tells(page, "成功：人物条目已更新。");
+    await expect.poll(() => edit.evaluate((it) => it === document.activeElement)).toBe(true);
+    expect(await edit.boundingBox()).toEqual(place);
+  });
+
+  function bookWithCharacters(count: number): BookProjectManifest {
+    const book = smallBook();
+    const items = Array.from({ length: count }, (_, i) => ({
+      id: `character_${i + 1}`,
+      title: `人物 ${i + 1}`,
+      order: i + 1,
+      documentId: `doc_character_${i + 1}`,
+    }));
+    const documents = items.map(({ id, title, documentId }) => ({
+      id: documentId,
+      title,
+      path: `stages/characters/${id}.md`,
+      createdAt: book.createdAt,
+      updatedAt: book.updatedAt,
+    }));
+    return {
+      ...book,
+      characterStructure: { format: "list", overviewDocumentId: "doc_characters", items },
+      documents: [...book.documents, ...documents],
+    };
+  }
 
   test.each([
     ["条目样式", "quillmere.json"],

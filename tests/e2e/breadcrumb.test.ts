@@ -24,6 +24,14 @@ async function openApp(device: BrowserContext): Promise<Page> {
   return page;
 }
 
+async function createStory(page: Page, title: string): Promise<void> {
+  await button(page, "打开导航").click();
+  await button(page, "新建书籍").click();
+  await page.getByRole("menuitem", { name: "新建短篇" }).click();
+  await page.getByRole("textbox", { name: "短篇作品名称" }).fill(title);
+  await button(page, "创建").click();
+}
+
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true });
 const choice = (page: Page, name: string | RegExp) =>
@@ -42,11 +50,7 @@ const leadsTo = (page: Page, ...places: readonly string[]) =>
 describe("the breadcrumb", () => {
   test("leads to every text and work, with what was typed saved before", async () => {
     const page = await openNovel(7);
-    await button(page, "打开导航").click();
-    await button(page, "新建书籍").click();
-    await page.getByRole("menuitem", { name: "新建短篇" }).click();
-    await page.getByRole("textbox", { name: "短篇作品名称" }).fill("雨夜来客");
-    await button(page, "创建").click();
+    await createStory(page, "雨夜来客");
     await leadsTo(page, "创作空间", "雨夜来客", "导语", "正文");
 
     const text = page.getByRole("textbox", { name: /Markdown 文本$/ });
@@ -70,6 +74,18 @@ describe("the breadcrumb", () => {
     await button(page, "创作空间，2 部作品").click();
     await choice(page, "雨夜来客，短篇").click();
     await leadsTo(page, "创作空间", "雨夜来客", "人物设计");
+  });
+
+  test("cuts a very long title, and none of the short ones beside it", async () => {
+    const page = await openApp(await browser.newDevice({ width: 360, height: 640 }));
+    const title = "守塔人写给远方的信".repeat(10);
+    await createStory(page, title);
+    await leadsTo(page, "创作空间", title, "导语", "正文");
+    const isCut = (label: string) =>
+      button(page, /^(切换|本书目录)/)
+        .getByText(label, { exact: true })
+        .evaluate(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
+    expect(await Promise.all([title, "导语", "正文"].map(isCut))).toEqual([true, false, false]);
   });
 
   test("opens the directory of a long novel at the present chapter, and draws what is near", async () => {

@@ -98,6 +98,11 @@ async function countFiles(files: DeviceFiles, folder: string): Promise<number> {
   return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
 }
 
+function isSeen(element: Element): boolean {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return document.elementFromPoint(left + width / 2, top + height / 2) === element;
+}
+
 describe("the foundation of a novel", () => {
   test("has categories that are created, converted, ordered and deleted with their texts", async () => {
     const device = await deviceWithNovels();
@@ -154,8 +159,10 @@ describe("the foundation of a novel", () => {
     await openStructure(page, "群山之间");
     await button(page, "加载其他书籍世界观").click();
     await page.getByRole("radio", { name: "守塔人，2 个分类" }).waitFor();
+    await page.setViewportSize({ width: 412, height: 400 });
     await button(page, "核对同步影响").click();
-    await page.getByText("将新增 2 个分类、删除 1 个现有分类，并写入 4 份正文。").waitFor();
+    const impact = page.getByText("将新增 2 个分类、删除 1 个现有分类，并写入 4 份正文。");
+    await expect.poll(() => impact.evaluate(isSeen)).toBe(true);
     await button(page, "确认按上述影响覆盖").click();
     await tells(page, "成功：已加载来源长篇的世界观。");
     await button(page, "编辑地理").waitFor();
@@ -202,6 +209,18 @@ test("layouts and the writing method of a novel are kept", async () => {
     plotItemLayout: "left-tree",
   });
   expect(agentsMd).toBe(DEFAULT_LONG_WRITING_CONTEXT_V1);
+});
+
+test("Escape closes one window at a time, even when nothing has the focus", async () => {
+  const page = await openApp(await deviceWithNovels());
+  await openStructure(page);
+  await button(page, "加载其他书籍世界观").click();
+  const structure = page.getByRole("dialog", { name: "守塔人 · 结构管理" });
+  const load = page.getByRole("dialog", { name: "加载其他书籍世界观" });
+  await load.getByRole("radio").first().blur();
+  await page.keyboard.press("Escape");
+  await load.waitFor({ state: "detached" });
+  expect(await structure.count()).toBe(1);
 });
 
 describe("a novel that was changed since its structure was read", () => {

@@ -162,6 +162,22 @@ describe("the template of new works", () => {
     await page.getByText("未保存", { exact: true }).waitFor();
   });
 
+  test("is drawn wherever the author looks, however long it is", async () => {
+    const page = await openSettings(await browser.newDevice());
+    await openPage(page, "长篇智能体管理");
+    for (let added = 0; added < 60; added++) {
+      await button(page, "新增世界观分类").evaluate((add: HTMLElement) => add.click());
+    }
+    const titleOf = (place: number) =>
+      page.getByRole("textbox", { name: `世界观分类${place}名称`, exact: true });
+    await titleOf(1).hover();
+    const wheel = (distance: number) => page.mouse.wheel(0, distance);
+    await expect.poll(() => wheel(100_000).then(() => titleOf(67).count())).toBe(1);
+    expect(await titleOf(34).count()).toBe(0);
+    await wheel(-7500);
+    await titleOf(34).waitFor();
+  });
+
   const ways: readonly [string, (page: Page) => Promise<unknown>][] = [
     ["its own back button", (page) => button(page, "返回设置").click()],
     ["the browser's", (page) => page.goBack()],

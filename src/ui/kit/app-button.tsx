@@ -66,6 +66,7 @@ export function AppButton({
       style={[
         styles.buttonLabel,
         theme.buttonLabelToneStyles[tone],
+        description === undefined && styles.buttonLabelAlone,
         inline && styles.buttonLabelInline,
         dimmed && styles.buttonLabelDimmed,
       ]}

@@ -94,6 +94,7 @@ function componentStyles(colors: ThemeColors) {
     },
     buttonTexts: { flex: 1, minWidth: 0 },
     buttonLabel: { ...typography.caption, fontWeight: "600", flexShrink: 1 },
+    buttonLabelAlone: { textAlign: "center" },
     buttonLabelInline: { fontSize: 11, lineHeight: 15, fontWeight: "500", color: colors.muted },
     buttonLabelDimmed: { color: colors.faint },
     buttonDescription: { ...typography.caption, color: colors.muted },

@@ -64,6 +64,7 @@ export function ModalWindow({
       onClick={(event) => event.stopPropagation()}
       onCancel={(event) => {
         event.preventDefault();
+        event.stopPropagation(); // or the window below is closed as well
         onClose();
       }}
       onClose={({ currentTarget: dialog }) => {

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { ScrollView, Text, View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
 import { FieldLabel } from "@/ui/kit/field-label";
+import { FormActions } from "@/ui/kit/form-actions";
 import { FormTextInput } from "@/ui/kit/form-text-input";
 import { useStructureStyles } from "./structure-styles";
 
@@ -68,22 +68,13 @@ export function StructureEntryForm({
         />
       </View>
       {children}
-      <View style={styles.formActions}>
-        <AppButton
-          label="取消"
-          tone="secondary"
-          disabled={pending}
-          style={styles.formAction}
-          onPress={onCancel}
-        />
-        <AppButton
-          label="保存"
-          disabled={!canSave}
-          loading={pending}
-          style={styles.formAction}
-          onPress={submit}
-        />
-      </View>
+      <FormActions
+        confirmLabel="保存"
+        disabled={!canSave}
+        pending={pending}
+        onConfirm={submit}
+        onCancel={onCancel}
+      />
     </ScrollView>
   );
 }

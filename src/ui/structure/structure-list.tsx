@@ -1,7 +1,9 @@
 import type { ReactElement } from "react";
 import { FlatList, StyleSheet, Text, View } from "react-native";
 import { spacing } from "@/ui/theme/design-tokens";
+import { InertView } from "@/ui/workspace/inert-view";
 import { useStructureStyles } from "./structure-styles";
+import { useKeptFocus } from "./use-kept-focus";
 
 interface StructureListProps<Entry> {
   readonly entries: readonly Entry[];
@@ -13,9 +15,14 @@ interface StructureListProps<Entry> {
   readonly emptyTitle?: string;
   readonly emptyDescription?: string;
   readonly footnote: string;
+  /** Lies over everything while an entry is made or edited. */
+  readonly form: ReactElement | null;
 }
 
-/** Draws only the entries near the view: there can be thousands, each with buttons of its own. */
+/**
+ * Draws only the entries near the view: there can be thousands, each with buttons of its own. Below
+ * an open form the list stays where the author left it.
+ */
 export function StructureList<Entry extends { readonly id: string }>({
   entries,
   renderEntry,
@@ -23,33 +30,45 @@ export function StructureList<Entry extends { readonly id: string }>({
   emptyTitle,
   emptyDescription,
   footnote,
+  form,
 }: StructureListProps<Entry>) {
   const styles = useStructureStyles();
+  const isCovered = form !== null;
+  const keepFocus = useKeptFocus(isCovered);
   return (
-    <FlatList
-      data={entries}
-      keyExtractor={({ id }) => id}
-      renderItem={({ item, index }) => <View style={layout.entry}>{renderEntry(item, index)}</View>}
-      ListHeaderComponent={head}
-      ListHeaderComponentStyle={layout.head}
-      ListEmptyComponent={
-        emptyTitle === undefined ? null : (
-          <View style={[styles.emptyState, layout.empty]}>
-            <Text style={styles.emptyTitle}>{emptyTitle}</Text>
-            <Text style={styles.emptyDescription}>{emptyDescription}</Text>
-          </View>
-        )
-      }
-      ListFooterComponent={<Text style={styles.footnote}>{footnote}</Text>}
-      ListFooterComponentStyle={layout.foot}
-      keyboardShouldPersistTaps="handled"
-      style={styles.content}
-      contentContainerStyle={layout.content}
-    />
+    <View style={layout.frame}>
+      <InertView inert={isCovered} style={layout.frame}>
+        <FlatList
+          onFocus={keepFocus}
+          data={entries}
+          keyExtractor={({ id }) => id}
+          renderItem={({ item, index }) => (
+            <View style={layout.entry}>{renderEntry(item, index)}</View>
+          )}
+          ListHeaderComponent={head}
+          ListHeaderComponentStyle={layout.head}
+          ListEmptyComponent={
+            emptyTitle === undefined ? null : (
+              <View style={[styles.emptyState, layout.empty]}>
+                <Text style={styles.emptyTitle}>{emptyTitle}</Text>
+                <Text style={styles.emptyDescription}>{emptyDescription}</Text>
+              </View>
+            )
+          }
+          ListFooterComponent={<Text style={styles.footnote}>{footnote}</Text>}
+          ListFooterComponentStyle={layout.foot}
+          keyboardShouldPersistTaps="handled"
+          style={styles.content}
+          contentContainerStyle={layout.content}
+        />
+      </InertView>
+      {form && <View style={styles.cover}>{form}</View>}
+    </View>
   );
 }
 
 const layout = StyleSheet.create({
+  frame: { flex: 1, minHeight: 0 },
   content: { padding: spacing.lg },
   head: { gap: spacing.lg, marginBottom: spacing.lg },
   entry: { paddingBottom: spacing.sm }, // the list measures it with its entry, unlike a gap

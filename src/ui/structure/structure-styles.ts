@@ -52,7 +52,13 @@ export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
       justifyContent: "space-between",
       gap: spacing.sm,
     },
-    toolbarActions: { flexDirection: "row", flexWrap: "wrap", gap: spacing.sm },
+    toolbarActions: {
+      flexShrink: 1,
+      flexDirection: "row",
+      flexWrap: "wrap",
+      columnGap: spacing.xxs, // two buttons fit side by side on the narrowest phones
+      rowGap: spacing.sm,
+    },
     count: { ...typography.micro, color: colors.faint },
 
     list: { gap: spacing.sm },
@@ -86,11 +92,11 @@ export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
     emptyTitle: { ...typography.caption, fontWeight: "600", color: colors.ink },
     emptyDescription: { ...typography.micro, color: colors.faint },
 
+    cover: { ...StyleSheet.absoluteFill, backgroundColor: colors.surface },
     form: { gap: spacing.lg, padding: spacing.lg },
     formHeading: { gap: spacing.xxs },
     formTitle: { ...typography.title, color: colors.ink },
     formDescription: { ...typography.caption, lineHeight: 19, color: colors.muted },
-    formActions: { flexDirection: "row", gap: spacing.sm },
     formAction: { flex: 1, minWidth: 0 },
     formatOptions: { gap: spacing.sm },
     multilineInput: { minHeight: 104, textAlignVertical: "top" },

@@ -1,4 +1,4 @@
 /** A phone has no focus to keep. */
-export function useKeptFocus(_pending: boolean): () => void {
+export function useKeptFocus(_away: boolean): () => void {
   return () => {};
 }

@@ -1,21 +1,21 @@
-import { useLayoutEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 
 /**
- * A browser takes the focus from a button as soon as it is disabled. What this returns notes the
- * button before that; it has the focus again once nothing is pending, so that the next press of the
+ * A browser takes the focus from a button as soon as it is disabled or covered. What this returns
+ * notes the button before that; it has the focus again afterwards, so that the next press of the
  * same key moves an entry on. At the end of the list, the button beside it gets the focus.
  */
-export function useKeptFocus(pending: boolean): () => void {
+export function useKeptFocus(away: boolean): () => void {
   const pressed = useRef<Element | null>(null);
-  useLayoutEffect(() => {
-    if (pending) return;
+  useEffect(() => {
+    if (away) return;
     const control = pressed.current;
     const enabled = control?.matches(":disabled")
       ? control.parentElement?.querySelector("button:enabled")
       : control;
     if (enabled instanceof HTMLElement) enabled.focus();
     pressed.current = null;
-  }, [pending]);
+  }, [away]);
   return () => {
     pressed.current = document.activeElement;
   };

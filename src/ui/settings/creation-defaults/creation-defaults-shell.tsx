@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { FlatList, StyleSheet, Text, View } from "react-native";
 import { AppButton } from "@/ui/kit/app-button";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard-avoiding-container";
@@ -7,6 +7,7 @@ import { SettingsScreen, useGoBack } from "@/ui/settings/settings-screen";
 import { useCreationDefaultsStyles } from "./creation-defaults-styles";
 import { UnsavedDefaultsDialog } from "./unsaved-defaults-dialog";
 import { type Leave, useLeaveGuard } from "./use-leave-guard";
+import { useListsInside } from "./use-lists-inside";
 import type { TemplateDraft } from "./use-template-draft";
 
 type CreationDefaultsShellProps = Pick<
@@ -83,8 +84,11 @@ export function CreationDefaultsShell({
 
 /** A list without rows: long lists in its head draw only what is near the view, as in no other. */
 function ScrollableEditor({ children }: { readonly children: ReactNode }) {
+  const list = useRef<FlatList>(null);
+  useListsInside(list);
   return (
     <FlatList
+      ref={list}
       data={[]}
       renderItem={null}
       ListHeaderComponent={<View style={settingsPage.content}>{children}</View>}

@@ -40,8 +40,6 @@ export function creationDefaultsStyles(colors: ThemeColors) {
     },
     enabledPressed: { backgroundColor: colors.surfaceHover },
     enabledText: { ...typography.caption, color: colors.ink },
-    formats: { flexDirection: "row", flexWrap: "wrap", gap: spacing.sm },
-    format: { flexGrow: 1, flexBasis: 136 }, // side by side where both can be read
 
     dialog: {
       width: "100%",

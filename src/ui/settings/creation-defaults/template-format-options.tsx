@@ -1,6 +1,4 @@
-import { View } from "react-native";
-import { WorkspaceCharacterFormatOption } from "@/ui/structure/format-option";
-import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { FormatOptions } from "@/ui/structure/format-options";
 
 type TemplateFormat = "text" | "list";
 
@@ -12,30 +10,10 @@ interface TemplateFormatOptionsProps {
 }
 
 const FORMATS = [
-  { format: "text", label: "文本样式", description: "新建时使用一个连续文本。" },
-  { format: "list", label: "条目样式", description: "新建时使用概览和独立条目。" },
+  { value: "text", label: "文本样式", description: "新建时使用一个连续文本。" },
+  { value: "list", label: "条目样式", description: "新建时使用概览和独立条目。" },
 ] as const;
 
-export function TemplateFormatOptions({
-  label,
-  value,
-  onChange,
-  disabled,
-}: TemplateFormatOptionsProps) {
-  const styles = useCreationDefaultsStyles();
-  return (
-    <View role="radiogroup" aria-label={label} style={styles.formats}>
-      {FORMATS.map((option) => (
-        <View key={option.format} style={styles.format}>
-          <WorkspaceCharacterFormatOption
-            label={option.label}
-            description={option.description}
-            selected={option.format === value}
-            disabled={disabled}
-            onPress={() => onChange(option.format)}
-          />
-        </View>
-      ))}
-    </View>
-  );
+export function TemplateFormatOptions(choice: TemplateFormatOptionsProps) {
+  return <FormatOptions inRow options={FORMATS} {...choice} />;
 }

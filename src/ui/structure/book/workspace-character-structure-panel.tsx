@@ -5,39 +5,36 @@ import type { BookCharacterStructureMutation } from "@/domain/books/character-mu
 import { currentState } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/app-button";
 import { useConfirm } from "@/ui/kit/confirm-dialog";
-import { WorkspaceCharacterFormatOption } from "@/ui/structure/format-option";
+import { FormatOptions } from "@/ui/structure/format-options";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { StructureList } from "@/ui/structure/structure-list";
 import { StructureLoading } from "@/ui/structure/structure-loading";
 import { StructureRow } from "@/ui/structure/structure-row";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import type { BookTarget } from "./book-target";
-import { useStoredStructure } from "./use-stored-structure";
 import { WorkspaceCharacterItemForm } from "./workspace-character-item-form";
 
 type Format = BookCharacterStructure["format"];
 
-const FORMATS: readonly {
-  readonly value: Format;
-  readonly label: string;
-  readonly description: string;
-  /** What becomes of the texts that are there. */
-  readonly conversion: string;
-}[] = [
+const FORMATS = [
   {
     value: "text",
     label: "文本样式",
     description: "人物是一个可直接编辑的 Markdown 文档，不显示下拉层级。",
-    conversion:
-      "概览与全部人物条目会按当前顺序合并为一个 Markdown 文本，条目文件将在合并成功后移除。",
   },
   {
     value: "list",
     label: "条目样式",
     description: "人物在目录中展开为概览和独立条目，可分别编辑。",
-    conversion: "当前人物文本会完整迁移到一个“人物设定”条目，概览初始化为空。",
   },
-];
+] as const;
+
+/** What becomes of the texts that are there, by the format that they go to. */
+const CONVERSIONS: Readonly<Record<Format, string>> = {
+  text: "概览与全部人物条目会按当前顺序合并为一个 Markdown 文本，条目文件将在合并成功后移除。",
+  list: "当前人物文本会完整迁移到一个“人物设定”条目，概览初始化为空。",
+};
 
 interface WorkspaceCharacterStructurePanelProps {
   readonly target: BookTarget;
@@ -76,14 +73,14 @@ export function WorkspaceCharacterStructurePanel({
     if (saved) setForm(null);
   };
 
-  const convert = async ({ value, conversion }: (typeof FORMATS)[number]) => {
-    if (value === snapshot.structure.format) return;
+  const convert = async (format: Format) => {
+    if (format === snapshot.structure.format) return;
     const confirmed = await confirm({
       title: "转换人物结构样式？",
-      message: conversion,
+      message: CONVERSIONS[format],
       confirmLabel: "确认转换",
     });
-    if (confirmed) await apply({ type: "set-format", format: value }, "人物结构样式已转换。");
+    if (confirmed) await apply({ type: "set-format", format }, "人物结构样式已转换。");
   };
 
   const remove = async ({ id, title }: BookCharacterItem) => {
@@ -95,17 +92,6 @@ export function WorkspaceCharacterStructurePanel({
     });
     if (confirmed) await apply({ type: "delete-item", itemId: id }, "人物条目已删除。");
   };
-
-  if (form) {
-    return (
-      <WorkspaceCharacterItemForm
-        initialItem={form.item}
-        pending={pending}
-        onCancel={() => setForm(null)}
-        onSubmit={(title) => void submit(title)}
-      />
-    );
-  }
 
   const { structure } = snapshot;
   const isList = structure.format === "list";
@@ -119,18 +105,13 @@ export function WorkspaceCharacterStructurePanel({
             title="人物结构管理"
             description="选择人物使用单篇连续文本，或使用概览与独立人物条目。"
           />
-          <View role="radiogroup" aria-label="人物结构样式" style={styles.formatOptions}>
-            {FORMATS.map((format) => (
-              <WorkspaceCharacterFormatOption
-                key={format.value}
-                label={format.label}
-                description={format.description}
-                selected={format.value === structure.format}
-                disabled={pending}
-                onPress={() => void convert(format)}
-              />
-            ))}
-          </View>
+          <FormatOptions
+            label="人物结构样式"
+            options={FORMATS}
+            value={structure.format}
+            disabled={pending}
+            onChange={(format) => void convert(format)}
+          />
           {isList && (
             <View style={styles.toolbar}>
               <Text style={styles.count}>{items.length} 个人物条目</Text>
@@ -163,6 +144,16 @@ export function WorkspaceCharacterStructurePanel({
         emptyDescription: "目录中仍会保留“概览”，可以随时新增独立人物。",
       })}
       footnote="切换样式会迁移现有内容；确认成功前不会删除原人物文本或条目内容。"
+      form={
+        form && (
+          <WorkspaceCharacterItemForm
+            initialItem={form.item}
+            pending={pending}
+            onCancel={() => setForm(null)}
+            onSubmit={(title) => void submit(title)}
+          />
+        )
+      }
     />
   );
 }

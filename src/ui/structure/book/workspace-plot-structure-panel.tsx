@@ -13,9 +13,9 @@ import { StructureList } from "@/ui/structure/structure-list";
 import { StructureLoading } from "@/ui/structure/structure-loading";
 import { StructureRow } from "@/ui/structure/structure-row";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import type { BookTarget } from "./book-target";
 import { StageSwitch } from "./stage-switch";
-import { useStoredStructure } from "./use-stored-structure";
 import { WorkspacePlotStageForm } from "./workspace-plot-stage-form";
 
 interface WorkspacePlotStructurePanelProps {
@@ -62,17 +62,6 @@ export function WorkspacePlotStructurePanel({
     });
     if (confirmed) await apply({ type: "delete", stageId: id }, "剧情结构已删除。");
   };
-
-  if (form) {
-    return (
-      <WorkspacePlotStageForm
-        initialStage={form.stage}
-        pending={pending}
-        onCancel={() => setForm(null)}
-        onSubmit={(title, description) => void submit(title, description)}
-      />
-    );
-  }
 
   const { stages } = snapshot;
   return (
@@ -127,6 +116,16 @@ export function WorkspacePlotStructurePanel({
         />
       )}
       footnote="结构修改只作用于当前作品；文件路径和项目稳定 ID 不会因改名改变。"
+      form={
+        form && (
+          <WorkspacePlotStageForm
+            initialStage={form.stage}
+            pending={pending}
+            onCancel={() => setForm(null)}
+            onSubmit={(title, description) => void submit(title, description)}
+          />
+        )
+      }
     />
   );
 }

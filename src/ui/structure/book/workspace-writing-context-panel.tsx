@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { ScrollView, Text, View } from "react-native";
+import { ScrollView } from "react-native";
 import {
   BOOK_WRITING_CONTEXT_MAX_CHARACTERS,
   bookWritingContextCharacterCount,
@@ -7,13 +7,12 @@ import {
 import { currentState, useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/app-button";
 import { useAppToast } from "@/ui/kit/app-toast";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { StructureLoading } from "@/ui/structure/structure-loading";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { useStoredStructure } from "@/ui/structure/use-stored-structure";
+import { WritingContextField } from "@/ui/structure/writing-context-field";
 import type { BookTarget } from "./book-target";
-import { useStoredStructure } from "./use-stored-structure";
 
 export function writingContextLabel({ workspaceType }: Pick<BookTarget, "workspaceType">): string {
   return workspaceType === "script" ? "剧本上下文" : "短篇上下文";
@@ -68,7 +67,6 @@ function WritingContextEditor({ label, stored, saving, onSave }: WritingContextE
   const busy = useAppStore((app) => app.isSwitchingWorkspace);
   const [draft, setDraft] = useState(stored);
   const count = bookWritingContextCharacterCount(draft);
-  const isTooLong = count > BOOK_WRITING_CONTEXT_MAX_CHARACTERS;
   return (
     <ScrollView
       keyboardShouldPersistTaps="handled"
@@ -79,29 +77,19 @@ function WritingContextEditor({ label, stored, saving, onSave }: WritingContextE
         title={label}
         description="这里保存本作品长期有效的创作方法与约束。智能体每轮发送前都会读取本项目的 AGENTS.md。"
       />
-      <View>
-        <FieldLabel hint={`${count} / ${BOOK_WRITING_CONTEXT_MAX_CHARACTERS} 字符`}>
-          作品上下文
-        </FieldLabel>
-        <FormTextInput
-          multiline
-          aria-label={`${label}内容`}
-          placeholder={`介绍${label}长期有效的创作方法与约束…`}
-          spellCheck={false}
-          editable={!busy}
-          value={draft}
-          onChangeText={setDraft}
-          style={styles.writingContextInput}
-        />
-        {isTooLong && (
-          <Text role="alert" style={styles.tooLong}>
-            已超过最大字符数，请精简后保存。
-          </Text>
-        )}
-      </View>
+      <WritingContextField
+        label="作品上下文"
+        accessibilityLabel={`${label}内容`}
+        placeholder={`介绍${label}长期有效的创作方法与约束…`}
+        text={draft}
+        count={count}
+        maxCount={BOOK_WRITING_CONTEXT_MAX_CHARACTERS}
+        editable={!busy}
+        onChange={setDraft}
+      />
       <AppButton
         label={`保存${label}`}
-        disabled={busy || draft === stored || isTooLong}
+        disabled={busy || draft === stored || count > BOOK_WRITING_CONTEXT_MAX_CHARACTERS}
         loading={saving}
         onPress={() => onSave(draft)}
       />

@@ -49,17 +49,6 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
     );
   };
 
-  if (form) {
-    return (
-      <WorkspaceLongStructureForm
-        kind="character-type"
-        initial={form.type}
-        pending={pending}
-        onCancel={() => setForm(null)}
-        onSubmit={(title) => void submit(title)}
-      />
-    );
-  }
   return (
     <FoundationList
       name="人物类型"
@@ -85,6 +74,17 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
           onDelete={() => void remove(type)}
         />
       )}
+      form={
+        form && (
+          <WorkspaceLongStructureForm
+            kind="character-type"
+            initial={form.type}
+            pending={pending}
+            onCancel={() => setForm(null)}
+            onSubmit={(title) => void submit(title)}
+          />
+        )
+      }
     />
   );
 }

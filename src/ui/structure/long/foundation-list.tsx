@@ -16,6 +16,7 @@ interface FoundationListProps<Entry> {
   readonly onCreate: () => void;
   /** Beside the button for a new entry. */
   readonly actions?: ReactNode;
+  readonly form: ReactElement | null;
 }
 
 export function FoundationList<Entry extends { readonly id: string }>({
@@ -27,6 +28,7 @@ export function FoundationList<Entry extends { readonly id: string }>({
   pending,
   onCreate,
   actions,
+  form,
 }: FoundationListProps<Entry>) {
   const styles = useStructureStyles();
   return (
@@ -55,6 +57,7 @@ export function FoundationList<Entry extends { readonly id: string }>({
       emptyTitle={`还没有${name}`}
       emptyDescription="使用上方按钮创建第一项。"
       footnote="排序只调整目录顺序，不会改写已有 Markdown 内容。"
+      form={form}
     />
   );
 }

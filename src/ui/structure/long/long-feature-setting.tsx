@@ -3,7 +3,7 @@ import type {
   LongWorkspaceFeatureSettings,
   LongWorldbuildingItemLayout,
 } from "@/domain/novels/worldbuilding";
-import { WorkspaceCharacterFormatOption } from "@/ui/structure/format-option";
+import { FormatOptions } from "@/ui/structure/format-options";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
 
 interface LongFeatureSettingProps {
@@ -15,11 +15,7 @@ interface LongFeatureSettingProps {
   readonly onChange: (layout: LongWorldbuildingItemLayout) => void;
 }
 
-const LAYOUTS: readonly {
-  readonly value: LongWorldbuildingItemLayout;
-  readonly label: string;
-  readonly description: string;
-}[] = [
+const LAYOUTS = [
   {
     value: "top-tabs",
     label: "上方横向标签",
@@ -35,7 +31,7 @@ const LAYOUTS: readonly {
     label: "左侧树形结构",
     description: "把条目继续展开在阶段目录下方。",
   },
-];
+] as const;
 
 /** How one family of a novel's entries is laid out. */
 export function LongFeatureSetting({
@@ -53,18 +49,14 @@ export function LongFeatureSetting({
         <Text style={styles.rowTitle}>{label}</Text>
         <Text style={styles.rowMeta}>{description}</Text>
       </View>
-      <View role="radiogroup" aria-label={label} style={styles.formatOptions}>
-        {LAYOUTS.map((layout) => (
-          <WorkspaceCharacterFormatOption
-            key={`${setting}:${layout.value}`}
-            label={layout.label}
-            description={layout.description}
-            selected={layout.value === value}
-            disabled={pending}
-            onPress={() => onChange(layout.value)}
-          />
-        ))}
-      </View>
+      <FormatOptions
+        key={setting}
+        label={label}
+        options={LAYOUTS}
+        value={value}
+        disabled={pending}
+        onChange={onChange}
+      />
     </View>
   );
 }

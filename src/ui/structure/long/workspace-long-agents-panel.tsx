@@ -10,11 +10,10 @@ import {
 } from "@/domain/novels/agents-md";
 import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
 import { AppButton } from "@/ui/kit/app-button";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
-import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { WritingContextField } from "@/ui/structure/writing-context-field";
+import { radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { WritingMethodUpgrade } from "./writing-method-upgrade";
 
@@ -39,7 +38,6 @@ export function WorkspaceLongAgentsPanel({
   const [draft, setDraft] = useState(stored);
   const [previewing, setPreviewing] = useState(false);
   const count = longAgentsMdCharacterCount(draft);
-  const isTooLong = count > LONG_AGENTS_MD_MAX_CHARACTERS;
   const upgrade = previewLongWritingContextUpgrade(stored, projectTitle);
   const canUpgrade = canOfferLongWritingContextUpgrade(stored, draft, projectTitle);
 
@@ -61,23 +59,16 @@ export function WorkspaceLongAgentsPanel({
         title="长篇上下文"
         description="说明世界观、人物、剧情设计、正文与连续性账本五个阶段的职责；内容保存在本书 AGENTS.md。"
       />
-      <View>
-        <FieldLabel hint={`${count} / ${LONG_AGENTS_MD_MAX_CHARACTERS} 字符`}>阶段说明</FieldLabel>
-        <FormTextInput
-          multiline
-          aria-label="长篇上下文"
-          placeholder="介绍五个阶段各自负责什么…"
-          editable={!pending && !previewing}
-          value={draft}
-          onChangeText={setDraft}
-          style={[structure.writingContextInput, styles.input]}
-        />
-        {isTooLong && (
-          <Text role="alert" style={styles.tooLong}>
-            已超过最大字符数，请精简后保存。
-          </Text>
-        )}
-      </View>
+      <WritingContextField
+        label="阶段说明"
+        accessibilityLabel="长篇上下文"
+        placeholder="介绍五个阶段各自负责什么…"
+        text={draft}
+        count={count}
+        maxCount={LONG_AGENTS_MD_MAX_CHARACTERS}
+        editable={!pending && !previewing}
+        onChange={setDraft}
+      />
       {canUpgrade && !previewing && (
         <View style={styles.offer}>
           <View style={styles.offerTexts}>
@@ -105,7 +96,7 @@ export function WorkspaceLongAgentsPanel({
       )}
       <AppButton
         label="保存长篇上下文"
-        disabled={draft === stored || isTooLong || previewing}
+        disabled={draft === stored || count > LONG_AGENTS_MD_MAX_CHARACTERS || previewing}
         loading={pending}
         onPress={() => void onSave(draft)}
       />
@@ -124,8 +115,6 @@ export function canOfferLongWritingContextUpgrade(
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    input: { maxHeight: 420, lineHeight: 20 }, // a long text scrolls inside, above its button
-    tooLong: { ...typography.caption, marginTop: spacing.xs, color: colors.danger },
     offer: {
       flexDirection: "row",
       flexWrap: "wrap",

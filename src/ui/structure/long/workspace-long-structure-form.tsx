@@ -1,9 +1,7 @@
 import { useState } from "react";
-import { View } from "react-native";
 import type { LongWorldbuildingFormat } from "@/domain/novels/worldbuilding";
-import { WorkspaceCharacterFormatOption } from "@/ui/structure/format-option";
+import { FormatOptions } from "@/ui/structure/format-options";
 import { StructureEntryForm } from "@/ui/structure/structure-entry-form";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
 
 interface WorkspaceLongStructureFormProps {
   readonly kind: keyof typeof KINDS;
@@ -48,7 +46,6 @@ export function WorkspaceLongStructureForm({
   onCancel,
   onSubmit,
 }: WorkspaceLongStructureFormProps) {
-  const styles = useStructureStyles();
   const [format, setFormat] = useState(initial?.format ?? "text");
   const { name, description } = KINDS[kind];
   return (
@@ -61,18 +58,13 @@ export function WorkspaceLongStructureForm({
       onSubmit={(title) => onSubmit(title, format)}
     >
       {kind === "worldbuilding" && (
-        <View role="radiogroup" aria-label="内容格式" style={styles.formatOptions}>
-          {FORMATS.map((option) => (
-            <WorkspaceCharacterFormatOption
-              key={option.value}
-              label={option.label}
-              description={option.description}
-              selected={option.value === format}
-              disabled={pending}
-              onPress={() => setFormat(option.value)}
-            />
-          ))}
-        </View>
+        <FormatOptions
+          label="内容格式"
+          options={FORMATS}
+          value={format}
+          disabled={pending}
+          onChange={setFormat}
+        />
       )}
     </StructureEntryForm>
   );

@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { AppButton } from "@/ui/kit/app-button";
 import { AppIcon } from "@/ui/kit/app-icon";
 import { IconButton } from "@/ui/kit/icon-button";
 import { ModalLayer } from "@/ui/kit/modal-layer";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { useKeptFocus } from "@/ui/structure/use-kept-focus";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -35,6 +36,8 @@ export function WorkspaceLongWorldbuildingSyncDialog({
   const [reviewing, setReviewing] = useState(false);
   const selected = options.find(({ id }) => id === selectedId);
   const busy = pending || reviewing;
+  const keepFocus = useKeptFocus(busy);
+  const body = useRef<ScrollView>(null);
 
   const close = () => {
     if (!busy) onClose();
@@ -44,6 +47,7 @@ export function WorkspaceLongWorldbuildingSyncDialog({
     setImpact(null);
   };
   const review = async (sourceId: string) => {
+    keepFocus();
     setReviewing(true);
     setImpact(await onReview(sourceId));
     setReviewing(false);
@@ -71,6 +75,9 @@ export function WorkspaceLongWorldbuildingSyncDialog({
           />
         </View>
         <ScrollView
+          ref={body}
+          // Nobody confirms an impact that a long list has pushed out of sight.
+          onContentSizeChange={() => impact && body.current?.scrollToEnd()}
           style={structure.content}
           contentContainerStyle={[structure.contentContainer, styles.body]}
         >

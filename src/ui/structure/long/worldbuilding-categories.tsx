@@ -52,17 +52,6 @@ export function WorldbuildingCategories({
     await onMutation({ type: "delete-worldbuilding", categoryId: id }, "世界观分类已删除。");
   };
 
-  if (form) {
-    return (
-      <WorkspaceLongStructureForm
-        kind="worldbuilding"
-        initial={form.category}
-        pending={pending}
-        onCancel={() => setForm(null)}
-        onSubmit={(title, format) => void submit(title, format)}
-      />
-    );
-  }
   return (
     <FoundationList
       name="世界观分类"
@@ -97,6 +86,17 @@ export function WorldbuildingCategories({
           onDelete={() => void remove(category)}
         />
       )}
+      form={
+        form && (
+          <WorkspaceLongStructureForm
+            kind="worldbuilding"
+            initial={form.category}
+            pending={pending}
+            onCancel={() => setForm(null)}
+            onSubmit={(title, format) => void submit(title, format)}
+          />
+        )
+      }
     />
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { currentState } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
-import { useKeptFocus } from "@/ui/structure/use-kept-focus";
+import { useKeptFocus } from "./use-kept-focus";
 
 interface StoredStructure<Snapshot> {
   readonly read: () => Promise<Snapshot | null>;

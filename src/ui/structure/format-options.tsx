@@ -1,0 +1,49 @@
+import { StyleSheet, View } from "react-native";
+import { WorkspaceCharacterFormatOption } from "./format-option";
+import { useStructureStyles } from "./structure-styles";
+
+interface FormatOptionsProps<Format extends string> {
+  readonly label: string;
+  readonly options: readonly {
+    readonly value: Format;
+    readonly label: string;
+    readonly description: string;
+  }[];
+  readonly value: Format;
+  readonly disabled: boolean;
+  /** Side by side where all of them can be read. */
+  readonly inRow?: boolean;
+  /** Also called with the format that is chosen already. */
+  readonly onChange: (format: Format) => void;
+}
+
+/** One choice of several ways to keep something. */
+export function FormatOptions<Format extends string>({
+  label,
+  options,
+  value: chosen,
+  disabled,
+  inRow = false,
+  onChange,
+}: FormatOptionsProps<Format>) {
+  const styles = useStructureStyles();
+  return (
+    <View role="radiogroup" aria-label={label} style={[styles.formatOptions, inRow && layout.row]}>
+      {options.map(({ value, ...option }) => (
+        <View key={value} style={inRow && layout.share}>
+          <WorkspaceCharacterFormatOption
+            {...option}
+            selected={value === chosen}
+            disabled={disabled}
+            onPress={() => onChange(value)}
+          />
+        </View>
+      ))}
+    </View>
+  );
+}
+
+const layout = StyleSheet.create({
+  row: { flexDirection: "row", flexWrap: "wrap" },
+  share: { flexGrow: 1, flexBasis: 136 },
+});
