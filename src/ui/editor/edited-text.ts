@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { runningApp } from "@/application/running-app";
-import { workspaceDocumentIsReadOnly } from "@/ui/workspace/tree/work-documents";
+import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 
 /** The text behind an editor page: what the app's state holds of it at the moment of each call. */
 export interface EditedText {

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { Keyboard, Text, View } from "react-native";
+import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
-import { workspaceDocumentIsReadOnly } from "@/ui/workspace/tree/work-documents";
 import { EditorBreadcrumb } from "./breadcrumb/editor-breadcrumb";
 import { EditorChapterActions } from "./breadcrumb/editor-chapter-actions";
 import { CharacterCount } from "./character-count";

@@ -80,7 +80,7 @@ export function WritingField(props: WritingFieldProps) {
         const { content, viewport } = heights.current;
         tapToType.onScroll();
         props.onScrollTo(y);
-        position.noteProgress(viewportProgress(y, content, viewport));
+        if (content > 0) position.noteProgress(viewportProgress(y, content, viewport));
       }}
       style={[styles.field, props.reading, { color: colors.ink }]}
     />

@@ -4,6 +4,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
+  useSyncExternalStore,
 } from "react";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { positionShown, rangeInText, withoutReturns, withShownChange } from "./carriage-returns";
@@ -28,6 +29,8 @@ export function WritingField(props: WritingFieldProps) {
   /** The text that the field and the app last agreed on. */
   const agreed = useRef("");
   const isComposing = useRef(false);
+  // Once a field has a placeholder, the browser works out its look anew with every letter.
+  const isEmpty = useSyncExternalStore(text.subscribe, () => text.content() === "");
 
   const show = (area: HTMLTextAreaElement, content: string) => {
     agreed.current = content;
@@ -96,7 +99,7 @@ export function WritingField(props: WritingFieldProps) {
         aria-description={props.hint}
         aria-disabled={!editable}
         readOnly={!editable}
-        placeholder={props.placeholder}
+        placeholder={isEmpty ? props.placeholder : undefined}
         autoCapitalize="sentences"
         inputMode={tapToType.showSoftInputOnFocus ? "text" : "none"}
         style={{

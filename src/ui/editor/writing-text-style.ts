@@ -11,7 +11,10 @@ export const WRITING_TEXT_STYLE = `
     white-space: pre-wrap; overflow-wrap: break-word; overflow: hidden scroll; scrollbar-width: thin;
   }
   .writing-field, .writing-matches { position: absolute; inset: 0; width: 100%; height: 100%; }
-  .writing-field { resize: none; outline: none; background: transparent; }
+  .writing-field {
+    resize: none; outline: none; background: transparent;
+    contain: strict; /* a letter lays out the field, not the page */
+  }
   .writing-field::placeholder { color: inherit; opacity: 0.45; }
   .writing-matches { color: transparent; pointer-events: none; }
 `;

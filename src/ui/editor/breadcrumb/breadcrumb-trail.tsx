@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/app-icon";
 import { TouchMargin } from "@/ui/kit/touch-margin";
+import { useLasting } from "@/ui/kit/use-lasting";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -25,12 +26,19 @@ interface BreadcrumbTrailProps {
 /** Where the author is, each step of the way a button that leads elsewhere. */
 export function BreadcrumbTrail({ segments, disabled }: BreadcrumbTrailProps) {
   const styles = useStyles();
+  const [longest] = segments
+    .filter(({ fixed }, place) => place > 0 && !fixed)
+    .toSorted((a, b) => b.label.length - a.label.length);
   return (
     <View style={styles.trail}>
       {segments.map((segment, place) => (
         <View
           key={segment.key}
-          style={[styles.step, place > 0 && !segment.fixed && styles.shrinkingStep]}
+          style={[
+            styles.step,
+            place > 0 && !segment.fixed && styles.shrinkingStep,
+            segment === longest && styles.longestStep,
+          ]}
         >
           {place > 0 && (
             <Text aria-hidden style={styles.separator}>
@@ -57,6 +65,7 @@ interface SegmentButtonProps {
 function SegmentButton({ segment, isCurrent, disabled }: SegmentButtonProps) {
   const { colors } = useTheme();
   const styles = useStyles();
+  const looksDisabled = useLasting(disabled);
   const { label, expanded, accessibilityLabel, accessibilityHint, onPress } = segment;
   return (
     <Pressable
@@ -72,7 +81,11 @@ function SegmentButton({ segment, isCurrent, disabled }: SegmentButtonProps) {
       <TouchMargin by={TOUCH_MARGIN} />
       <Text
         numberOfLines={1}
-        style={[styles.label, isCurrent && styles.currentLabel, disabled && styles.disabledLabel]}
+        style={[
+          styles.label,
+          isCurrent && styles.currentLabel,
+          looksDisabled && styles.disabledLabel,
+        ]}
       >
         {label}
       </Text>
@@ -87,8 +100,9 @@ const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     trail: { flexDirection: "row", alignItems: "center", flexShrink: 1, minWidth: 0 },
     step: { flexDirection: "row", alignItems: "center" },
-    // At most half of the row, so that a long title gives way before a short one does.
-    shrinkingStep: { flexShrink: 1, minWidth: 0, maxWidth: "50%" },
+    shrinkingStep: { flexShrink: 1, minWidth: 0, maxWidth: "40%" },
+    // Gives way first, so that a chapter's short title stays whole beside a long one of its work.
+    longestStep: { flexShrink: 10_000, minWidth: 56, maxWidth: "100%" },
     separator: { ...typography.caption, color: colors.faint, paddingHorizontal: 1 },
     segment: {
       minHeight: control.iconButton,

@@ -1,5 +1,4 @@
 import { Text } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
 import {
   useWorkspaceDialogStyles,
   WorkspaceDialog,
@@ -28,25 +27,12 @@ export function ChapterDeleteDialog({
       closeLabel="取消删除章节"
       maxWidth={500}
       onClose={onClose}
-      actions={
-        <>
-          <AppButton
-            label="取消"
-            tone="secondary"
-            disabled={pending}
-            style={styles.action}
-            onPress={onClose}
-          />
-          <AppButton
-            label={pending ? "删除中…" : "确认删除"}
-            tone="danger"
-            busy={pending}
-            disabled={locked}
-            style={styles.action}
-            onPress={onConfirm}
-          />
-        </>
-      }
+      confirmLabel="确认删除"
+      pendingLabel="删除中…"
+      tone="danger"
+      disabled={locked}
+      pending={pending}
+      onConfirm={onConfirm}
     >
       <Text style={styles.dangerText}>
         本章的章卡、正文和连续性文件将永久删除，关联的叙事落点和伏笔触点也会移除，此操作无法撤销。

@@ -1,5 +1,4 @@
 import { Text, View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
 import { FieldLabel } from "@/ui/kit/field-label";
 import { FormSelect } from "@/ui/kit/form-select";
 import { FormTextInput } from "@/ui/kit/form-text-input";
@@ -44,24 +43,11 @@ export function ChapterEditDialog({
       closeLabel="关闭章节修改"
       maxWidth={500}
       onClose={onClose}
-      actions={
-        <>
-          <AppButton
-            label="取消"
-            tone="secondary"
-            disabled={pending}
-            style={styles.action}
-            onPress={onClose}
-          />
-          <AppButton
-            label={pending ? "保存中…" : "保存"}
-            busy={pending}
-            disabled={locked || chapterUpdate(draft) === null}
-            style={styles.action}
-            onPress={onSave}
-          />
-        </>
-      }
+      confirmLabel="保存"
+      pendingLabel="保存中…"
+      disabled={locked || chapterUpdate(draft) === null}
+      pending={pending}
+      onConfirm={onSave}
     >
       <View>
         <FieldLabel>标题</FieldLabel>

@@ -1,9 +1,9 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 import { workspaceSelectionMatches } from "@/ui/workspace/drawer/selection-outcome";
-import { findWorkspaceDocumentSelection } from "@/ui/workspace/tree/work-documents";
 
 /** Goes to another text, and tells the author when something else is open in the end. */
 export function useTextSwitch(failure: string) {

@@ -1,9 +1,9 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/workspace-create-menu";
-import { findWorkspaceDocumentSelection } from "@/ui/workspace/tree/work-documents";
 import {
   workspaceCreationSelectedNewProject,
   workspaceSelectionMatches,

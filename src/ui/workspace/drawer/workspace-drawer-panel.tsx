@@ -2,6 +2,7 @@ import { useDeferredValue } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppIcon } from "@/ui/kit/app-icon";
+import { useLasting } from "@/ui/kit/use-lasting";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -30,6 +31,7 @@ export function WorkspaceDrawerPanel({
   const styles = useStyles();
   const insets = useSafeAreaInsets();
   const { createWork, openDocument, openWork } = useWorkOpening(busy, onClose);
+  const looksBusy = useLasting(busy);
   const isOnItsWay = useDeferredValue(true, false); // many works must not keep the panel waiting
 
   const room = { paddingTop: insets.top, paddingBottom: insets.bottom, paddingLeft: insets.left };
@@ -47,13 +49,13 @@ export function WorkspaceDrawerPanel({
       <View style={styles.navigation}>
         <WorkspaceCreateMenu
           presentation="row"
-          disabled={busy}
+          disabled={looksBusy}
           onCreateWorkspace={(request) => void createWork(request)}
         />
       </View>
       {isOnItsWay ? (
         <DrawerWorks
-          busy={busy}
+          busy={looksBusy}
           onCreateWorkspace={(request) => void createWork(request)}
           onOpenDocument={(projectId, documentId) => void openDocument(projectId, documentId)}
           onOpenWork={(projectId) => void openWork(projectId)}
@@ -92,7 +94,12 @@ const useStyles = themedStyles((colors) =>
       backgroundColor: colors.neutralSolid,
     },
     name: { ...typography.title, flex: 1, color: colors.ink },
-    navigation: { paddingHorizontal: spacing.md, paddingBottom: spacing.xs },
+    navigation: {
+      paddingHorizontal: spacing.md,
+      paddingBottom: spacing.xs,
+      borderBottomWidth: StyleSheet.hairlineWidth, // the works scroll away under it
+      borderBottomColor: colors.border,
+    },
     works: { flex: 1 },
   }),
 );

@@ -1,17 +1,16 @@
 import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { FormActions, type FormActionsProps } from "@/ui/kit/form-actions";
 import { ModalLayer } from "@/ui/kit/modal-layer";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
-interface WorkspaceDialogProps {
+interface WorkspaceDialogProps extends Omit<FormActionsProps, "onCancel"> {
   readonly children: ReactNode;
   readonly title: string;
   readonly description?: string;
   /** Spoken for everything beside the card. */
   readonly closeLabel: string;
-  /** The buttons, which share the card's width. */
-  readonly actions: ReactNode;
   readonly maxWidth?: number;
   readonly onClose: () => void;
 }
@@ -22,9 +21,9 @@ export function WorkspaceDialog({
   title,
   description,
   closeLabel,
-  actions,
   maxWidth = 360,
   onClose,
+  ...actions
 }: WorkspaceDialogProps) {
   const styles = useWorkspaceDialogStyles();
   return (
@@ -41,7 +40,7 @@ export function WorkspaceDialog({
           {description !== undefined && <Text style={styles.description}>{description}</Text>}
           {children}
         </ScrollView>
-        <View style={styles.actions}>{actions}</View>
+        <FormActions {...actions} onCancel={onClose} />
       </View>
     </ModalLayer>
   );
@@ -66,7 +65,5 @@ export const useWorkspaceDialogStyles = themedStyles((colors) =>
     description: { ...typography.caption, lineHeight: 19, color: colors.muted },
     dangerText: { ...typography.caption, lineHeight: 19, color: colors.danger },
     help: { ...typography.micro, fontWeight: "400", lineHeight: 17, color: colors.faint },
-    actions: { flexDirection: "row", gap: spacing.sm, marginTop: spacing.xxs },
-    action: { flex: 1, minWidth: 0 },
   }),
 );

@@ -1,5 +1,4 @@
 import { Text } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
 import type { WorkspaceProjectActionTarget } from "./project-action-target";
 import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
 import { workspaceTypeLabels } from "./workspace-type-labels";
@@ -28,24 +27,10 @@ export function WorkspaceProjectDeleteDialog({
       description={`${workspaceTypeLabels[target.workspaceType]} · ${target.title}`}
       closeLabel="取消删除作品"
       onClose={cancel}
-      actions={
-        <>
-          <AppButton
-            label="取消"
-            tone="secondary"
-            disabled={pending}
-            style={styles.action}
-            onPress={cancel}
-          />
-          <AppButton
-            label="永久删除"
-            tone="danger"
-            loading={pending}
-            style={styles.action}
-            onPress={onConfirm}
-          />
-        </>
-      }
+      confirmLabel="永久删除"
+      tone="danger"
+      pending={pending}
+      onConfirm={onConfirm}
     >
       <Text style={styles.dangerText}>
         该作品的全部正文、设定和对话记录都将被永久删除，此操作无法撤销。

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { Text } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
 import type { WorkspaceProjectActionTarget } from "./project-action-target";
 import { TitleField } from "./title-field";
 import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
@@ -33,24 +32,10 @@ export function WorkspaceProjectRenameDialog({
       description={`${workspaceTypeLabels[target.workspaceType]} · ${target.title}`}
       closeLabel="取消修改作品名称"
       onClose={onCancel}
-      actions={
-        <>
-          <AppButton
-            label="取消"
-            tone="secondary"
-            disabled={pending}
-            style={styles.action}
-            onPress={onCancel}
-          />
-          <AppButton
-            label="保存"
-            disabled={!canSave}
-            loading={pending}
-            style={styles.action}
-            onPress={submit}
-          />
-        </>
-      }
+      confirmLabel="保存"
+      disabled={!canSave}
+      pending={pending}
+      onConfirm={submit}
     >
       <TitleField
         aria-label="新的作品名称"

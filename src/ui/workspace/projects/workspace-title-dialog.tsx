@@ -1,8 +1,7 @@
 import { useState } from "react";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { AppButton } from "@/ui/kit/app-button";
 import { TitleField } from "./title-field";
-import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
+import { WorkspaceDialog } from "./workspace-dialog";
 import { workspaceTypeLabels } from "./workspace-type-labels";
 
 interface WorkspaceTitleDialogProps {
@@ -17,7 +16,6 @@ export function WorkspaceTitleDialog({
   onCancel,
   onSubmit,
 }: WorkspaceTitleDialogProps) {
-  const styles = useWorkspaceDialogStyles();
   const [text, setText] = useState("");
   const title = text.trim();
   const label = workspaceTypeLabels[workspaceType];
@@ -30,12 +28,9 @@ export function WorkspaceTitleDialog({
       description="输入作品名称，创建后仍可修改。"
       closeLabel="取消新建作品"
       onClose={onCancel}
-      actions={
-        <>
-          <AppButton label="取消" tone="secondary" style={styles.action} onPress={onCancel} />
-          <AppButton label="创建" disabled={title === ""} style={styles.action} onPress={submit} />
-        </>
-      }
+      confirmLabel="创建"
+      disabled={title === ""}
+      onConfirm={submit}
     >
       <TitleField
         aria-label={`${label}作品名称`}

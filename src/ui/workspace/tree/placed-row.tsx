@@ -1,5 +1,5 @@
 import { StyleSheet, View } from "react-native";
-import { radii } from "@/ui/theme/design-tokens";
+import { radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
 import { workspaceTypeLabels } from "@/ui/workspace/projects/workspace-type-labels";
@@ -106,7 +106,8 @@ const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     place: { position: "absolute", left: 0, right: 0 },
     carried: {
-      zIndex: 1,
+      zIndex: 2,
+      left: spacing.lg, // the line that shows where it lands stays in sight beside it
       margin: -1, // the border lies around the row
       borderWidth: 1,
       borderColor: colors.primary,

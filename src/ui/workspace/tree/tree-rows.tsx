@@ -118,7 +118,7 @@ const useStyles = themedStyles((colors) =>
       position: "absolute",
       left: 0,
       right: 0,
-      zIndex: 2,
+      zIndex: 1,
       height: 2,
       backgroundColor: colors.primary,
       pointerEvents: "none",

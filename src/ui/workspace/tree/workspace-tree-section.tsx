@@ -54,7 +54,7 @@ export function WorkspaceTreeSection({
           ))}
       </View>
       {expanded && (
-        <View aria-label={`${label}列表`} style={styles.content}>
+        <View role="group" aria-label={`${label}列表`} style={styles.content}>
           {children}
         </View>
       )}

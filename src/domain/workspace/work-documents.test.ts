@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
 import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
-import { smallNovel } from "../../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
+import { smallNovel } from "../../../tests/support/small-novel";
+import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
 import {
   findWorkspaceDocumentSelection,
   firstWorkspaceDocumentSelection,

@@ -1,0 +1,73 @@
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import type { WorkspaceTreeNode } from "./tree-node";
+
+type Trees = readonly WorkspaceTreeNode[];
+
+/** What to open for a document id of a work. */
+export function findWorkspaceDocumentSelection(
+  trees: Trees,
+  projectId: string,
+  documentId: string,
+): WorkspaceDocumentSelection | null {
+  const node = nodeOfDocument(trees, projectId, documentId);
+  return documentsOf(node).find((document) => document.documentId === documentId) ?? null;
+}
+
+/** The document that a work opens with: the first one that the author may write in. */
+export function firstWorkspaceDocumentSelection(
+  trees: Trees,
+  projectId: string,
+): WorkspaceDocumentSelection | null {
+  const isWritable = ({ document, readOnly }: WorkspaceTreeNode) => document && !readOnly;
+  return nearestNode(workOf(trees, projectId), isWritable)?.document ?? null;
+}
+
+/** What no tree holds can't be written either. */
+export function workspaceDocumentIsReadOnly(
+  trees: Trees,
+  projectId: string,
+  documentId: string,
+): boolean {
+  const node = nodeOfDocument(trees, projectId, documentId);
+  return node === undefined || node.readOnly === true;
+}
+
+const lastAsked = new WeakMap<
+  WorkspaceTreeNode,
+  { readonly documentId: string; readonly node: WorkspaceTreeNode | undefined }
+>();
+
+function nodeOfDocument(trees: Trees, projectId: string, documentId: string) {
+  const work = workOf(trees, projectId);
+  if (!work) return undefined;
+  // The editor asks for the open document at every keystroke, and a novel has tens of thousands.
+  const last = lastAsked.get(work);
+  if (last?.documentId === documentId) return last.node;
+  const holds = (node: WorkspaceTreeNode) =>
+    node.document?.documentId === documentId ||
+    node.characterStateDocument?.documentId === documentId;
+  const node = nearestNode(work, holds);
+  lastAsked.set(work, { documentId, node });
+  return node;
+}
+
+function documentsOf(node: WorkspaceTreeNode | undefined): readonly WorkspaceDocumentSelection[] {
+  return [node?.document, node?.characterStateDocument].filter((document) => document != null);
+}
+
+function workOf(trees: Trees, projectId: string): WorkspaceTreeNode | undefined {
+  return trees.find((tree) => tree.projectId === projectId);
+}
+
+/** Level by level: of several nodes that match, the one nearest to the root counts. */
+function nearestNode(
+  work: WorkspaceTreeNode | undefined,
+  matches: (node: WorkspaceTreeNode) => unknown,
+): WorkspaceTreeNode | undefined {
+  const nodes = work ? [work] : [];
+  for (const node of nodes) {
+    if (matches(node)) return node;
+    for (const child of node.children) nodes.push(child);
+  }
+  return undefined;
+}
