@@ -95,7 +95,8 @@ describe("a work", () => {
     const novels = await withAppFiles(device, (files) =>
       files.list("quillmere-v1/catalog-projects/long-books"),
     );
-    expect(novels).toEqual([]);
+    const left = novels.filter(({ name }) => !name.includes(".deleting-")); // what is being cleared
+    expect(left).toEqual([]);
   });
 });
 

@@ -53,7 +53,8 @@ export async function removeProject(
 ): Promise<void> {
   const leftover = `${root}.deleting-${safeSuffix(operationId)}`;
   await backend.move(root, leftover); // from here on the work is gone
-  await backend.delete(leftover).catch(() => {}); // the next start tries again
+  // Nobody waits for the tens of thousands of files of a novel; what stays, the next start removes.
+  void backend.delete(leftover).catch(() => {});
 }
 
 function assertComplete({ files, requiredFiles, jsonFiles }: StagedProjectOptions): void {
