@@ -34,6 +34,14 @@ interface ConversationActionsOptions {
   now(): string;
 }
 
+interface ConversationChange {
+  readonly next: Conversation;
+  /** What must be done before the change is shown. */
+  prepare?(): Promise<void>;
+  save(item: ConversationSaveItem): Promise<void>;
+  takeBack?(before: ConversationSaveItem): void;
+}
+
 export function createConversationActions({
   store: { get, set },
   persistence: { documents, conversations },
@@ -41,17 +49,13 @@ export function createConversationActions({
   createId,
   now,
 }: ConversationActionsOptions): ConversationActions {
-  /** Shows a changed conversation and saves it; one that can't be saved gives way to the old one. */
-  async function change(
-    next: Conversation,
-    save: (item: ConversationSaveItem) => Promise<void>,
-    takeBack: (before: ConversationSaveItem) => void = () => {},
-  ): Promise<boolean> {
+  /** Shows a changed conversation while it is saved; one that can't be saved gives way to the old. */
+  async function change({ next, prepare, save, takeBack }: ConversationChange): Promise<boolean> {
     const { activeDocument } = get();
     const before = conversations.captureConversation();
     set({ isSwitchingWorkspace: true, lastError: null });
     try {
-      if (get().saveState !== "saved") await documents.flushDocument();
+      if (prepare) await prepare();
       set({ conversation: next });
       await save({ projectId: before.projectId, conversation: next });
       return true;
@@ -59,7 +63,7 @@ export function createConversationActions({
       const isStillShown =
         sameWorkspaceDocument(get().activeDocument, activeDocument) && get().conversation === next;
       if (isStillShown) {
-        takeBack(before);
+        takeBack?.(before);
         set({ conversation: before.conversation });
       }
       set({ lastError: toAppError(failure) });
@@ -71,33 +75,39 @@ export function createConversationActions({
 
   return {
     async startNewConversation() {
-      if (get().isSwitchingWorkspace) return false;
+      if (!canChangeWorkspace(get())) return false;
       const { conversation, modelSettings } = get();
       const model = selectAvailableModelId(modelSettings, conversation.selectedModelId);
-      const next = beginConversationSession(conversation, createId(), now(), model);
-      return change(next, (item) => conversations.persistConversationNow(item));
+      return change({
+        next: beginConversationSession(conversation, createId(), now(), model),
+        save: (item) => conversations.persistConversationNow(item),
+      });
     },
 
     async selectConversation(sessionId) {
-      if (get().isSwitchingWorkspace) return false;
+      if (!canChangeWorkspace(get())) return false;
       const { conversation, modelSettings } = get();
       const chosen = selectConversationSession(conversation, sessionId, now());
       if (chosen === null || chosen === conversation) return chosen !== null;
       const selectedModelId = selectAvailableModelId(modelSettings, chosen.selectedModelId);
-      return change({ ...chosen, selectedModelId }, (item) =>
-        conversations.persistConversationNow(item),
-      );
+      return change({
+        next: { ...chosen, selectedModelId },
+        save: (item) => conversations.persistConversationNow(item),
+      });
     },
 
     async deleteConversation(sessionId) {
       if (!canChangeWorkspace(get())) return false;
       const next = deleteConversationSession(get().conversation, sessionId, createId(), now());
       if (next === null) return false;
-      return change(
+      return change({
         next,
-        (item) => conversations.replaceConversation(item),
-        (before) => conversations.restoreConversation(before),
-      );
+        prepare: async () => {
+          if (get().saveState !== "saved") await documents.flushDocument();
+        },
+        save: (item) => conversations.replaceConversation(item),
+        takeBack: (before) => conversations.restoreConversation(before),
+      });
     },
 
     async retryConversationSave() {

@@ -91,6 +91,7 @@ export function createDocumentActions({
         conversations.flushConversation(),
         isTyped && documents.flushDocument(),
       ]);
+      await service.refreshDocumentTimes();
     },
   };
 }

@@ -1,5 +1,9 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import {
+  findWorkspaceDocumentSelection,
+  workspaceDocumentIsReadOnly,
+} from "@/domain/workspace/work-documents";
 
 export function sameWorkspaceDocument(
   one: WorkspaceDocumentSelection | null,
@@ -20,40 +24,10 @@ export function workspaceSelectionIsReadOnly(
   selection: WorkspaceDocumentSelection | null,
 ): boolean {
   if (selection === null) return false;
-  const root = trees.find(({ projectId }) => projectId === selection.projectId);
-  const node = root && documentNodes(root).get(workspaceDocumentKey(selection));
-  return node === undefined || node.readOnly === true;
-}
-
-/** The tree's own record of a document, with its present title and path. */
-export function findWorkspaceDocumentSelection(
-  trees: readonly WorkspaceTreeNode[],
-  selection: WorkspaceDocumentSelection,
-): WorkspaceDocumentSelection | null {
-  const root = trees.find(({ projectId }) => projectId === selection.projectId);
-  for (const node of root ? documentNodes(root).values() : []) {
-    for (const found of [node.characterStateDocument, node.document]) {
-      if (found?.documentId === selection.documentId) return found;
-    }
-  }
-  return null;
-}
-
-const nodesByRoot = new WeakMap<WorkspaceTreeNode, ReadonlyMap<string, WorkspaceTreeNode>>();
-
-// Asked at every keystroke: a novel's tree has tens of thousands of nodes, so each is read once.
-function documentNodes(root: WorkspaceTreeNode): ReadonlyMap<string, WorkspaceTreeNode> {
-  const known = nodesByRoot.get(root);
-  if (known) return known;
-  const nodes = new Map<string, WorkspaceTreeNode>();
-  const collect = (node: WorkspaceTreeNode) => {
-    for (const document of [node.characterStateDocument, node.document]) {
-      const key = document && workspaceDocumentKey(document);
-      if (key && !nodes.has(key)) nodes.set(key, node);
-    }
-    node.children.forEach(collect);
-  };
-  collect(root);
-  nodesByRoot.set(root, nodes);
-  return nodes;
+  const { projectId, documentId } = selection;
+  const present = findWorkspaceDocumentSelection(trees, projectId, documentId);
+  return (
+    !sameWorkspaceDocument(present, selection) ||
+    workspaceDocumentIsReadOnly(trees, projectId, documentId)
+  );
 }

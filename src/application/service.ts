@@ -2,6 +2,11 @@ import {
   createScriptProjectTemplate,
   createShortProjectTemplate,
 } from "@/domain/books/book-template";
+import {
+  confirmLongWritingContextUpgrade,
+  type LongWritingContextUpgrade,
+  previewLongWritingContextUpgrade,
+} from "@/domain/books/writing-contexts";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -18,6 +23,7 @@ import {
   withAvailableSelectedModel,
 } from "@/domain/models/available-model";
 import { createLongProjectTemplate } from "@/domain/novels/novel-template";
+import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { LongProjectReload } from "@/storage/novels/novel-reload";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
@@ -91,6 +97,31 @@ export class QuillmereService {
     await this.changes.renameProject(projectId, workspaceType, checked.output);
   }
 
+  /** What the author is shown before a novel's old writing method gives way to today's. */
+  async previewWorkspaceLongWritingContextUpgrade(
+    projectId: string,
+    title: string,
+  ): Promise<LongWritingContextUpgrade> {
+    const { agentsMd } = await this.changes.loadLongStructure(projectId);
+    return previewLongWritingContextUpgrade(agentsMd, title);
+  }
+
+  async confirmWorkspaceLongWritingContextUpgrade(
+    projectId: string,
+    expectedRevision: string,
+    title: string,
+    confirmed: boolean,
+  ): Promise<LongStructureSnapshot> {
+    const structure = await this.changes.loadLongStructure(projectId);
+    if (structure.revision !== expectedRevision) {
+      throw new QuillmereError("busy", "长篇写作方法已更新，请刷新预览后重试。");
+    }
+    const upgrade = previewLongWritingContextUpgrade(structure.agentsMd, title);
+    const chosen = confirmLongWritingContextUpgrade(upgrade, confirmed);
+    if (chosen === structure.agentsMd) return structure;
+    return this.changes.saveLongAgentsMd(projectId, expectedRevision, chosen);
+  }
+
   selectWorkspaceDocument(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
     return this.workspace.projects.documents.select(selection);
   }
@@ -108,6 +139,11 @@ export class QuillmereService {
 
   saveWorkspaceDocument(selection: WorkspaceDocumentSelection, text: string): Promise<void> {
     return this.workspace.projects.documents.save(selection, text);
+  }
+
+  /** For when the author leaves: what typing had better not wait for. */
+  refreshDocumentTimes(): Promise<void> {
+    return this.workspace.projects.documents.refreshTimes();
   }
 
   saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {

@@ -116,6 +116,32 @@ describe("saving what is typed", () => {
     expect(writes.texts).toEqual(["没有自动保存"]);
   });
 
+  test("stops and goes on with the author's setting", async () => {
+    const { updatePreferences } = app.getState();
+    type("一");
+    await updatePreferences({ autoSave: false });
+    await wait(5000);
+    expect(writes.texts).toEqual([]);
+    await updatePreferences({ autoSave: true });
+    await wait(500);
+    expect(writes.texts).toEqual(["一"]);
+    expect(app.getState().saveState).toBe("saved");
+  });
+
+  test("is over once all is written, also when it was asked for during a write", async () => {
+    await app.getState().updatePreferences({ autoSave: false });
+    writes.hold();
+    type("一");
+    const first = app.getState().flushDocument();
+    await wait(0);
+    type("一二");
+    const second = app.getState().flushDocument();
+    writes.release();
+    await Promise.all([first, second]);
+    expect(writes.texts).toEqual(["一", "一二"]);
+    expect(app.getState().saveState).toBe("saved");
+  });
+
   test("loses nothing when another work is opened during a write", async () => {
     const first = app.getState().activeDocument;
     writes.hold();
@@ -132,19 +158,62 @@ describe("saving what is typed", () => {
   });
 });
 
+test("a novel's index takes the time of a text when its author rests or leaves, not before", async () => {
+  const app = await openApp("long");
+  const { projectId } = app.getState().activeDocument ?? {};
+  const index = `quillmere-v1/catalog-projects/long-books/${projectId}/long/index.json`;
+  const type = async (text: string) => {
+    app.getState().updateDocument(text);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(app.getState().saveState).toBe("saved");
+  };
+  await type("雨");
+  await vi.advanceTimersByTimeAsync(60_000);
+  const first = await device.files.readText(index);
+  for (let letters = 2; letters <= 30; letters += 1) await type("雨".repeat(letters));
+  expect(await device.files.readText(index)).toBe(first);
+  await vi.advanceTimersByTimeAsync(10_000);
+  const rested = await device.files.readText(index);
+  expect(rested).not.toBe(first);
+
+  await vi.advanceTimersByTimeAsync(60_000);
+  await type("停");
+  expect(await device.files.readText(index)).toBe(rested);
+  device.lifecycle.become("background");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await device.files.readText(index)).not.toBe(rested);
+});
+
 describe("conversations", () => {
-  test("a deleted session does not come back from a write that was under way", async () => {
-    const app = await openApp("short");
-    const { conversation, activeDocument } = app.getState();
+  const say = (app: AppStore, content: string) => {
+    const { conversation } = app.getState();
     const message = {
       id: "m1",
       role: "user",
-      content: "写一个开头",
+      content,
       createdAt: now(),
       status: "complete",
       proposalIds: [],
     } as const;
     app.setState({ conversation: { ...conversation, messages: [message] } });
+  };
+
+  test("a new one can't begin before the stored one is open", async () => {
+    const app = await openApp("short");
+    say(app, "写一个开头");
+    await app.getState().flushPending();
+
+    const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
+    const starting = restarted.getState().initialize();
+    expect(await restarted.getState().startNewConversation()).toBe(false);
+    await starting;
+    expect(restarted.getState().conversation.messages).toHaveLength(1);
+  });
+
+  test("a deleted session does not come back from a write that was under way", async () => {
+    const app = await openApp("short");
+    const { conversation, activeDocument } = app.getState();
+    say(app, "写一个开头");
     writes.hold();
     const flushing = app.getState().flushPending();
     await vi.advanceTimersByTimeAsync(0);
@@ -160,6 +229,95 @@ describe("conversations", () => {
     expect(restarted.getState().conversation.messages).toEqual([]);
     expect(restarted.getState().conversation.history).toEqual([]);
   });
+});
+
+describe("changes of a work", () => {
+  test("a drag in an old order is refused, and the present one is shown", async () => {
+    const app = await openApp("short");
+    const { activeDocument, workspaceTrees, reorderWorkspaceDocuments } = app.getState();
+    const { projectId } = activeDocument ?? { projectId: "" };
+    const request = { expectedDocumentIds: ["doc_gone"], documentIds: ["doc_gone"] };
+    expect(await reorderWorkspaceDocuments(projectId, "short", request)).toBe(false);
+    expect(app.getState()).toMatchObject({
+      phase: "ready",
+      isSwitchingWorkspace: false,
+      lastError: { code: "busy", message: "目录顺序已更新，请重新拖动。" },
+      workspaceTrees,
+    });
+    expect(app.getState().workspaceTrees).not.toBe(workspaceTrees);
+  });
+
+  test.each(["before the list is opened", "while it is open"])(
+    "a novel's lists take changes when its chapter was edited %s, also without auto-save",
+    async (time) => {
+      const app = await openApp("long");
+      const { projectId } = app.getState().activeDocument ?? { projectId: "" };
+      await app.getState().updatePreferences({ autoSave: false });
+      const edit = () => app.getState().updateDocument("他推开门。");
+
+      if (time === "before the list is opened") edit();
+      const structure = await app.getState().loadWorkspaceLongStructure(projectId);
+      if (time === "while it is open") edit();
+      else await app.getState().flushPending(); // the author looks at another app
+      const changed = await app
+        .getState()
+        .mutateWorkspaceLongStructure(projectId, structure?.revision ?? "", {
+          type: "create-worldbuilding",
+          title: "门派",
+          format: "list",
+        });
+      expect(app.getState().lastError).toBeNull();
+      expect(changed?.worldbuilding.map(({ title }) => title)).toContain("门派");
+
+      const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
+      await restarted.getState().initialize();
+      expect(restarted.getState().document).toBe("他推开门。");
+    },
+  );
+
+  test("what was written before the first work is at hand when that can't be made", async () => {
+    const app = composeApp(device);
+    await app.getState().initialize();
+    app.getState().updateDocument("旧稿");
+    failOnceMoved();
+    await app.getState().createWorkspace({ workspaceType: "short", title: "雨夜" });
+    expect(app.getState().lastError?.code).toBe("storage");
+    app.getState().updateDocument("旧稿，改过");
+    await app.getState().flushPending();
+
+    const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
+    await restarted.getState().initialize();
+    expect(restarted.getState().document).toBe("旧稿，改过");
+  });
+
+  test("a work that went although its deletion failed does not stay open", async () => {
+    const app = await openApp("short");
+    const { projectId } = app.getState().activeDocument ?? { projectId: "" };
+    failOnceMoved();
+    expect(await app.getState().deleteWorkspaceProject(projectId, "short")).toBe(false);
+    expect(app.getState()).toMatchObject({ activeDocument: null, lastError: { code: "storage" } });
+    await app.getState().createWorkspace({ workspaceType: "short", title: "第二部" });
+    expect(app.getState().workspaceTrees.map(({ label }) => label)).toEqual(["第二部"]);
+  });
+});
+
+test("a preference that can't be saved drops out alone", async () => {
+  const app = await openApp("short");
+  writes.failNext = "writeText";
+  const first = app.getState().updatePreferences({ appearance: "dark" });
+  const second = app.getState().updatePreferences({ conversationFontSize: 18 });
+  expect(app.getState().preferences).toMatchObject({
+    appearance: "dark",
+    conversationFontSize: 18,
+  });
+  await expect(first).rejects.toThrow();
+  await second;
+  const kept = { appearance: "system", conversationFontSize: 18 };
+  expect(app.getState().preferences).toMatchObject(kept);
+
+  const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
+  await restarted.getState().initialize();
+  expect(restarted.getState().preferences).toMatchObject(kept);
 });
 
 test("every refusal and every failure leaves the app free for the next change", async () => {
@@ -192,6 +350,18 @@ test("every refusal and every failure leaves the app free for the next change", 
   expect(await renaming).toBe(true);
   expect(app.getState().workspaceTrees[0]?.label).toBe("新名");
 });
+
+/** The next folder reaches its place, and yet the device tells of a failure. */
+function failOnceMoved(): void {
+  const { files } = device;
+  const move = files.move.bind(files);
+  const failing = vi.spyOn(files, "move").mockImplementation(async (from, to) => {
+    await move(from, to);
+    if ((await files.entry(to))?.kind !== "folder") return;
+    failing.mockRestore();
+    throw new Error("The disk failed.");
+  });
+}
 
 async function openApp(workspaceType: "short" | "long"): Promise<AppStore> {
   const app = composeApp(writes.over(device));

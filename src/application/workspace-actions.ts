@@ -9,6 +9,7 @@ import type {
 import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
 import { withAvailableSelectedModel } from "@/domain/models/available-model";
+import type { ReorderRequest } from "@/domain/novels/chapter-order";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
@@ -27,12 +28,6 @@ import {
 } from "./view-state";
 
 type BookType = Exclude<WorkspaceType, "long">;
-
-export interface ReorderRequest {
-  /** The order that the author saw; a change of another one is refused. */
-  readonly expectedDocumentIds: readonly string[];
-  readonly documentIds: readonly string[];
-}
 
 /**
  * How works are created, opened, ordered, renamed, deleted and restructured. An action that may not
@@ -203,21 +198,31 @@ export function createWorkspaceActions({
   }
 
   /**
-   * For changes after which the drawer may show something else than the disk holds. When not even
-   * the present state can be read, the start-up surface takes over.
+   * Changes a work and shows it anew. A change that failed may have reached the disk all the same, and
+   * a document that is gone takes no text, so what is there now is shown then, too.
    */
-  async function orShowPresent<T>(steps: () => Promise<T>, read: () => Promise<void>): Promise<T> {
+  async function changeWork<T>(
+    mutate: () => Promise<T>,
+    showAgain: () => Promise<void>,
+    showPresent = () => showAgain().catch(() => {}), // what failed first is the news
+  ): Promise<T> {
     try {
-      return await steps();
+      const result = await mutate();
+      await showAgain();
+      return result;
     } catch (failure) {
-      try {
-        await read();
-      } catch (unreadable) {
-        set({ phase: "error" });
-        throw unreadable;
-      }
+      await showPresent();
       throw failure;
     }
+  }
+
+  /** When not even the present state can be read, the start-up surface takes over. */
+  function orStop(read: () => Promise<void>): () => Promise<void> {
+    return () =>
+      read().catch((unreadable) => {
+        set({ phase: "error" });
+        throw unreadable;
+      });
   }
 
   return {
@@ -226,7 +231,14 @@ export function createWorkspaceActions({
       if (title === "") return;
       await change(undefined, async () => {
         await flush();
-        show(workspaceStateFromLoad(await service.createWorkspace({ ...creation, title })));
+        const created = await service
+          .createWorkspace({ ...creation, title })
+          .catch(async (failure) => {
+            // The text from before the first work may have become a work of its own on the way.
+            await refreshWorkspace().catch(() => {});
+            throw failure;
+          });
+        show(workspaceStateFromLoad(created));
       });
     },
 
@@ -245,17 +257,19 @@ export function createWorkspaceActions({
         if (workspaceType === "long") {
           const { revision } = await changes.loadLongStructure(projectId);
           const mutation = { type: "reorder-chapters", ...request } as const;
-          await orShowPresent(async () => {
-            await changes.mutateLongStructure(projectId, revision, mutation);
-            await refreshLongProject(projectId);
-          }, refreshWorkspace);
+          await changeWork(
+            () => changes.mutateLongStructure(projectId, revision, mutation),
+            () => refreshLongProject(projectId),
+            orStop(refreshWorkspace),
+          );
         } else {
           const { revision } = await changes.loadBookPlotStructure(projectId, workspaceType);
           const mutation = { type: "reorder-draft", ...request } as const;
-          await orShowPresent(async () => {
-            await changes.mutateBookPlotStructure(projectId, workspaceType, revision, mutation);
-            await refreshWorkspace();
-          }, refreshWorkspace);
+          await changeWork(
+            () => changes.mutateBookPlotStructure(projectId, workspaceType, revision, mutation),
+            refreshWorkspace,
+            orStop(refreshWorkspace),
+          );
         }
         return true;
       }),
@@ -263,16 +277,17 @@ export function createWorkspaceActions({
     renameWorkspaceProject: (projectId, workspaceType, title) =>
       change(false, async () => {
         await flush();
-        await service.renameWorkspaceProject(projectId, workspaceType, title);
-        await refresh(projectId, workspaceType);
+        await changeWork(
+          () => service.renameWorkspaceProject(projectId, workspaceType, title),
+          () => refresh(projectId, workspaceType),
+        );
         return true;
       }),
 
     deleteWorkspaceProject: (projectId, workspaceType) =>
       change(false, async () => {
         await flush();
-        await changes.deleteProject(projectId, workspaceType);
-        await refreshWorkspace();
+        await changeWork(() => changes.deleteProject(projectId, workspaceType), refreshWorkspace);
         return true;
       }),
 
@@ -284,17 +299,16 @@ export function createWorkspaceActions({
     mutateWorkspacePlotStructure: (...mutation) =>
       change(null, async () => {
         await flush();
-        const structure = await changes.mutateBookPlotStructure(...mutation);
-        await refreshWorkspace();
-        return structure;
+        return changeWork(() => changes.mutateBookPlotStructure(...mutation), refreshWorkspace);
       }),
 
     mutateWorkspaceCharacterStructure: (...mutation) =>
       change(null, async () => {
         await flush();
-        const structure = await changes.mutateBookCharacterStructure(...mutation);
-        await refreshWorkspace();
-        return structure;
+        return changeWork(
+          () => changes.mutateBookCharacterStructure(...mutation),
+          refreshWorkspace,
+        );
       }),
 
     saveWorkspaceWritingContext: (...context) =>
@@ -305,9 +319,8 @@ export function createWorkspaceActions({
 
     loadWorkspaceLongStructure: (projectId) =>
       load(async () => {
-        // An automatic save a moment later would make the loaded revision an old one.
-        const { saveState, preferences } = get();
-        if (saveState !== "saved" && preferences.autoSave) {
+        // A save later on, as when the app leaves the foreground, would make this revision an old one.
+        if (get().saveState !== "saved") {
           await documents.flushDocument().catch(() => {}); // the save state shows it
         }
         return changes.loadLongStructure(projectId);
@@ -315,28 +328,25 @@ export function createWorkspaceActions({
 
     mutateWorkspaceLongStructure: (projectId, expectedRevision, mutation) =>
       change(null, async () => {
-        const mutate = async (revision: string) => {
-          const structure = await changes.mutateLongStructure(projectId, revision, mutation);
-          await refreshLongProject(projectId);
-          return structure;
-        };
+        const showNovel = () => refreshLongProject(projectId);
+        const mutate = (revision: string) =>
+          changes.mutateLongStructure(projectId, revision, mutation);
         if (!CHAPTER_CHANGES.has(mutation.type)) {
-          return mutate(await flushKeepingUp(projectId, expectedRevision));
+          const revision = await flushKeepingUp(projectId, expectedRevision);
+          return changeWork(() => mutate(revision), showNovel);
         }
         await flush();
         const { revision } = await changes.loadLongStructure(projectId);
-        return orShowPresent(
-          () => mutate(revision),
-          () => refreshLongProject(projectId),
-        );
+        return changeWork(() => mutate(revision), showNovel, orStop(showNovel));
       }),
 
     syncWorkspaceLongWorldbuilding: (projectId, expectedRevision, sourceProjectId) =>
       change(null, async () => {
         const revision = await flushKeepingUp(projectId, expectedRevision);
-        const structure = await changes.syncLongWorldbuilding(projectId, revision, sourceProjectId);
-        await refreshLongProject(projectId);
-        return structure;
+        return changeWork(
+          () => changes.syncLongWorldbuilding(projectId, revision, sourceProjectId),
+          () => refreshLongProject(projectId),
+        );
       }),
 
     saveWorkspaceLongAgentsMd: (projectId, expectedRevision, text) =>

@@ -45,7 +45,9 @@ export class DocumentPersistence {
       return;
     }
     this.queue(item);
-    this.store.set({ saveState: this.running !== null ? "saving" : "unsaved" });
+    const saveState = this.running !== null ? "saving" : "unsaved";
+    // Every letter comes by here, and each change of the state asks all who look at it.
+    if (this.store.get().saveState !== saveState) this.store.set({ saveState });
     this.autoSave.schedule();
   }
 
@@ -119,7 +121,7 @@ export class DocumentPersistence {
   private followTyping(written: DocumentSaveItem): void {
     const { preferences } = this.store.get();
     const newer = this.textTypedSince(written);
-    if (newer === null) return;
+    if (newer === null || this.pending.has(workspaceDocumentKey(newer.selection))) return;
     if (preferences.autoSave) this.queue(newer);
     else this.store.set({ saveState: "unsaved" });
   }

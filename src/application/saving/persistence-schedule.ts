@@ -7,23 +7,25 @@ export interface PersistenceSchedule {
 
 /** Fires once the changes pause for the delay, and at the latest two seconds after the first. */
 export function createPersistenceSchedule(fire: () => void, delay = 500): PersistenceSchedule {
-  let pause: ReturnType<typeof setTimeout> | undefined;
-  let longestWait: ReturnType<typeof setTimeout> | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let first = 0;
+  let latest = 0;
 
   const cancel = () => {
-    clearTimeout(pause);
-    clearTimeout(longestWait);
-    longestWait = undefined;
+    clearTimeout(timer);
+    timer = undefined;
   };
-  const expire = () => {
-    cancel();
-    fire();
+  const wake = () => {
+    const left = Math.min(latest + delay, first + LONGEST_WAIT_MS) - performance.now();
+    timer = left > 0 ? setTimeout(wake, left) : undefined;
+    if (left <= 0) fire();
   };
   return {
     schedule() {
-      clearTimeout(pause);
-      pause = setTimeout(expire, delay);
-      longestWait ??= setTimeout(expire, LONGEST_WAIT_MS);
+      latest = performance.now();
+      if (timer !== undefined) return; // it looks again when it wakes: a letter need not set it anew
+      first = latest;
+      timer = setTimeout(wake, delay);
     },
     cancel,
   };
