@@ -1,3 +1,4 @@
+/** What is measured. A deed that rests in between gives the milliseconds that count itself. */
 export type Deed = () => unknown;
 
 export interface Comparison {
@@ -5,6 +6,8 @@ export interface Comparison {
   /** Ours, and what it is measured beside: both under the name they have in the table. */
   readonly ours: readonly [name: string, deed: Deed];
   readonly beside: readonly [name: string, deed: Deed];
+  /** More turns than usual, for a difference that is smaller than what disturbs the machine. */
+  readonly rounds?: number;
 }
 
 export interface Result {
@@ -23,7 +26,8 @@ export async function measure(comparison: Comparison): Promise<Result> {
   await comparison.ours[1]();
   await comparison.beside[1]();
   const begun = performance.now();
-  while (ours.length < LEAST_ROUNDS || performance.now() - begun < LONG_ENOUGH_MS) {
+  const { rounds = LEAST_ROUNDS } = comparison;
+  while (ours.length < rounds || performance.now() - begun < LONG_ENOUGH_MS) {
     ours.push(await timeOf(comparison.ours[1]));
     beside.push(await timeOf(comparison.beside[1]));
   }
@@ -32,8 +36,8 @@ export async function measure(comparison: Comparison): Promise<Result> {
 
 async function timeOf(deed: Deed): Promise<number> {
   const begun = performance.now();
-  await deed();
-  return performance.now() - begun;
+  const counted = await deed();
+  return typeof counted === "number" ? counted : performance.now() - begun;
 }
 
 function middleOf(times: readonly number[]): number {

@@ -1,5 +1,5 @@
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import { getDocumentExpansionKeys } from "@/ui/workspace/tree/expansion";
 import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/tree-projects";
 import { visibleRows } from "@/ui/workspace/tree/visible-rows";

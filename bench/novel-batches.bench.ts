@@ -1,7 +1,7 @@
-import { planLongWorkspaceOperationBatchV1 } from "@/domain/novels/batch-planning";
-import { durableLongOperationBatch } from "@/domain/novels/durable-batch";
-import { parseLongWorkspaceIndex } from "@/domain/novels/index-validation";
+import { planLongWorkspaceOperationBatchV1 } from "@/domain/novels/batches/batch-planning";
+import { durableLongOperationBatch } from "@/domain/novels/batches/durable-batch";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { generatedNovel } from "../tests/support/novel";
 import { committing, renaming } from "../tests/support/novel-changes";
 import type { Bench } from "./run";

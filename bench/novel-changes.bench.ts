@@ -1,11 +1,11 @@
-import { longVolumeChapterIds } from "@/domain/novels/chapter-order";
-import { parseLongWorkspaceIndex } from "@/domain/novels/index-validation";
-import { longChapterBodyFileId } from "@/domain/novels/long-files";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { longVolumeChapterIds } from "@/domain/novels/changes/chapter-order";
 import {
   applyLongStructureMutation,
   type LongStructureMutation,
-} from "@/domain/novels/structure-mutations";
+} from "@/domain/novels/changes/structure-mutations";
+import { longChapterBodyFileId } from "@/domain/novels/long-files";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { generatedNovel } from "../tests/support/novel";
 import type { Bench } from "./run";
 

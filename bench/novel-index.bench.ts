@@ -1,7 +1,7 @@
 import {
   parseLongWorkspaceIndex,
   validateLongWorkspaceIndexSnapshot,
-} from "@/domain/novels/index-validation";
+} from "@/domain/novels/rules/index-validation";
 import { generatedNovel } from "../tests/support/novel";
 import type { Bench } from "./run";
 

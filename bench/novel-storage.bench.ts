@@ -1,6 +1,6 @@
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { createLongProjectTemplate } from "@/domain/novels/novel-template";
 import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import { projectRootPath } from "@/storage/files/project-paths";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";

@@ -9,7 +9,8 @@ import { writeOpenNovel } from "../tests/support/open-novel";
 import { serveSources } from "../tests/support/sources";
 import type { Bench } from "./run";
 
-const LETTERS = 50;
+const LETTERS = 15;
+const ROUNDS = 15;
 const CHAPTER = 2900;
 
 /** How long a letter takes from the key to the screen, with a novel of 3,000 chapters open. */
@@ -24,11 +25,12 @@ const typing: Bench = async (compare) => {
     const text = generatedChapterText(CHAPTER, length);
     const at = { app: host.address, sources: sources.address };
     const editor = await openEditor(browser, text, at);
-    const plain = await openPlainField(browser, text);
+    const plain = await openPlainField(browser, text, await lookOfField(editor));
     await compare({
       what: `type and delete ${LETTERS} letters in a chapter of ${length.toLocaleString("en")}`,
       ours: ["the editor", () => editor.evaluate(typeAndDelete, LETTERS)],
       beside: ["a plain text area", () => plain.evaluate(typeAndDelete, LETTERS)],
+      rounds: ROUNDS,
     });
     await editor.context().close();
     await plain.context().close();
@@ -55,17 +57,26 @@ async function openEditor(
   await page.goto(at.app);
   await beginInTheMiddle(page);
   await page.keyboard.type("a");
-  await page.getByRole("status").waitFor({ state: "detached" }); // the first save takes the index along
+  await page.getByRole("status").waitFor({ state: "detached" }); // until it is saved
   return page;
 }
 
+function lookOfField(page: Page): Promise<string> {
+  return page.locator("textarea").evaluate((area) => {
+    const { font, letterSpacing, padding, overflow } = getComputedStyle(area);
+    return `font: ${font}; letter-spacing: ${letterSpacing}; padding: ${padding};
+      width: ${area.clientWidth}px; height: ${area.clientHeight}px; overflow: ${overflow};
+      box-sizing: border-box; border: 0; outline: 0; resize: none; scrollbar-width: thin`;
+  });
+}
+
 /** The same text in the same letters and lines, and nothing else. */
-async function openPlainField(browser: Browser, text: string): Promise<Page> {
+async function openPlainField(browser: Browser, text: string, look: string): Promise<Page> {
   const page = await (await browser.newContext({ viewport: PHONE })).newPage();
-  await page.setContent(
-    `<textarea style="box-sizing: border-box; width: 100%; height: 740px; padding: 16px 20px;
-      font: 17px/31px serif; letter-spacing: 0.35px"></textarea>`,
-  );
+  await page.setContent(`<html lang="zh-Hans"><body style="margin: 0"><textarea></textarea>`);
+  await page.locator("textarea").evaluate((area, style) => {
+    area.style.cssText = style;
+  }, look);
   await page.locator("textarea").fill(text);
   await beginInTheMiddle(page);
   return page;
@@ -80,12 +91,14 @@ async function beginInTheMiddle(page: Page): Promise<void> {
   });
 }
 
-/** Runs in the page: each change is on the screen before the next one begins. */
-async function typeAndDelete(letters: number): Promise<void> {
+/** Runs in the page. Counts from each key to its letter on the screen, and rests as fingers do. */
+async function typeAndDelete(letters: number): Promise<number> {
   const { port1, port2 } = new MessageChannel();
   const field = document.activeElement;
+  let time = 0;
   for (let at = 0; at < 2 * letters; at += 1) {
     const [key, command] = at < letters ? ["a", "insertText"] : ["Backspace", "delete"];
+    const begun = performance.now();
     field?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
     document.execCommand(command, false, "夜");
     field?.dispatchEvent(new KeyboardEvent("keyup", { key, bubbles: true }));
@@ -93,7 +106,10 @@ async function typeAndDelete(letters: number): Promise<void> {
       port1.onmessage = drawn;
       requestAnimationFrame(() => port2.postMessage(null)); // answered once the frame is done
     });
+    time += performance.now() - begun;
+    await new Promise((rested) => setTimeout(rested, 10));
   }
+  return time;
 }
 
 export default typing;

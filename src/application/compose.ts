@@ -1,11 +1,11 @@
 import type { Platform } from "@/platform/platform";
+import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { DeviceFileTreeBackend } from "@/storage/files/device-file-tree-backend";
 import { newTokens } from "@/storage/files/operation-ids";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
-import {
-  FileWorkspaceRepository,
-  LegacyWorkspaceImportMarker,
-} from "@/storage/workspace/legacy-workspace";
+import { LastWords } from "@/storage/workspace/last-words";
+import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy-import";
+import { FileWorkspaceRepository } from "@/storage/workspace/legacy-workspace";
 import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
 import { QuillmereService } from "./service";
 import { createStartupDiagnostics } from "./startup-diagnostics";
@@ -36,7 +36,11 @@ export function composeApp(platform: Platform): AppStore {
   });
   const createToken = newTokens(clock, random);
   const claimWorkspace = () => platform.claimWorkspace();
-  const service = new QuillmereService({ claimWorkspace, workspace, createToken, now });
+  const lastWords = new LastWords({
+    backend,
+    corruptBackup: new CorruptFileBackup({ backend, clock }),
+  });
+  const service = new QuillmereService({ claimWorkspace, workspace, lastWords, createToken, now });
 
   const store = createAppStore({ service, clipboard, markStartup, createId: random.uuid, now });
   lifecycle.subscribe((state) => {

@@ -37,7 +37,8 @@ export function createDocumentActions({
     markStartup("initialize");
     set({ phase: "booting", lastError: null });
     try {
-      const result = await service.bootstrap();
+      let result = await service.bootstrap();
+      if (await service.recoverLastWords()) result = await service.bootstrap();
       const { modelSettings, preferences, catalogLibraries } = result;
       conversations.acceptLoadedConversation({
         projectId: result.workspace?.activeDocument.projectId ?? null,
@@ -88,9 +89,11 @@ export function createDocumentActions({
       if (get().phase !== "ready") return;
       const isTyped = get().saveState !== "saved";
       await Promise.allSettled([
-        conversations.flushConversation(),
+        isTyped && service.lastWords.keep(documents.captureDocument()), // first: there may be no time
         isTyped && documents.flushDocument(),
+        conversations.flushConversation(),
       ]);
+      if (isTyped) await service.lastWords.forget().catch(() => {}); // the next one replaces it
       await service.refreshDocumentTimes();
     },
   };

@@ -1,5 +1,5 @@
-import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   findWorkspaceDocumentSelection,
   workspaceDocumentIsReadOnly,
@@ -13,9 +13,7 @@ export function sameWorkspaceDocument(
 }
 
 export function workspaceDocumentKey(selection: WorkspaceDocumentSelection | null): string {
-  if (selection === null) return "legacy";
-  const { workspaceType, projectId, documentId, documentPath } = selection;
-  return [workspaceType, projectId, documentId, documentPath].join(":");
+  return selection === null ? "legacy" : selectionKey(selection);
 }
 
 /** Whether the author may only read a document. What the trees don't hold can't be written. */

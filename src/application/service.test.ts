@@ -2,8 +2,11 @@ import { expect, test } from "vitest";
 import {
   DEFAULT_LONG_WRITING_CONTEXT_V1,
   LEGACY_MOBILE_LONG_WRITING_CONTEXT as OLD_METHOD,
-} from "@/domain/books/writing-contexts";
+} from "@/domain/novels/long-writing-context";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { LastWords } from "@/storage/workspace/last-words";
+import { storageOn } from "../../tests/support/storage";
 import { newNovel, putWorks, workspaceOn } from "../../tests/support/workspace";
 import { QuillmereService } from "./service";
 
@@ -11,9 +14,12 @@ test("a novel's old writing method gives way to today's only when the author agr
   const device = memoryPlatform();
   await device.claimWorkspace();
   await putWorks(device);
+  const { backend } = storageOn(device);
+  const corruptBackup = new CorruptFileBackup({ backend, clock: device.clock });
   const service = new QuillmereService({
     claimWorkspace: device.claimWorkspace,
     workspace: workspaceOn(device),
+    lastWords: new LastWords({ backend, corruptBackup }),
     createToken: device.random.uuid,
     now: () => "2026-01-02T00:00:00.000Z",
   });

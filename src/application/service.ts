@@ -1,12 +1,3 @@
-import {
-  createScriptProjectTemplate,
-  createShortProjectTemplate,
-} from "@/domain/books/book-template";
-import {
-  confirmLongWritingContextUpgrade,
-  type LongWritingContextUpgrade,
-  previewLongWritingContextUpgrade,
-} from "@/domain/books/writing-contexts";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -22,11 +13,21 @@ import {
   selectAvailableModelId,
   withAvailableSelectedModel,
 } from "@/domain/models/available-model";
-import { createLongProjectTemplate } from "@/domain/novels/novel-template";
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
+import {
+  confirmLongWritingContextUpgrade,
+  type LongWritingContextUpgrade,
+  previewLongWritingContextUpgrade,
+} from "@/domain/novels/long-writing-context";
 import type { UserPreferences } from "@/domain/preferences/preferences";
+import {
+  createScriptProjectTemplate,
+  createShortProjectTemplate,
+} from "@/domain/templates/book-template";
+import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import type { LongProjectReload } from "@/storage/novels/novel-reload";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import type { LastWords } from "@/storage/workspace/last-words";
 import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
 import type { NewProject } from "@/storage/workspace/project-creation";
 import type { SelectedDocument } from "@/storage/workspace/project-documents";
@@ -42,6 +43,7 @@ interface QuillmereServiceOptions {
   /** False while another window has the author's works open. */
   claimWorkspace(): Promise<boolean>;
   readonly workspace: CompositeWorkspaceRepository;
+  readonly lastWords: LastWords;
   /** What makes a new id differ from all others. */
   createToken(): string;
   now(): string;
@@ -51,10 +53,13 @@ interface QuillmereServiceOptions {
 export class QuillmereService {
   /** Changes of the works' structure, titles and order. */
   readonly changes: ProjectMutationCoordinator;
+  /** A text that may not be saved in time. */
+  readonly lastWords: LastWords;
   private readonly workspace: CompositeWorkspaceRepository;
 
   constructor(private readonly options: QuillmereServiceOptions) {
     this.workspace = options.workspace;
+    this.lastWords = options.lastWords;
     this.changes = options.workspace.projects.changes;
   }
 
@@ -79,6 +84,13 @@ export class QuillmereService {
       const warning = "会话所选模型已不可用，已临时改用可用模型，但未能保存到会话。";
       return { ...opened, conversation: usable, recoveryWarnings: [...recoveryWarnings, warning] };
     }
+  }
+
+  /** Saves what was typed last, if the app went away before it could. */
+  recoverLastWords(): Promise<boolean> {
+    return this.lastWords.recover(({ selection, content }) =>
+      selection ? this.saveWorkspaceDocument(selection, content) : this.saveDocument(content),
+    );
   }
 
   async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {

@@ -184,6 +184,18 @@ test("a novel's index takes the time of a text when its author rests or leaves, 
   expect(await device.files.readText(index)).not.toBe(rested);
 });
 
+test("what was typed last is there after the next start, however little time there was", async () => {
+  const app = await openApp("short");
+  app.getState().updateDocument("他推开");
+  writes.hold();
+  device.lifecycle.become("background");
+  await vi.advanceTimersByTimeAsync(0);
+
+  const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
+  await restarted.getState().initialize();
+  expect(restarted.getState().document).toBe("他推开");
+});
+
 describe("conversations", () => {
   const say = (app: AppStore, content: string) => {
     const { conversation } = app.getState();
@@ -395,11 +407,14 @@ class DiskWrites {
       ...platform,
       files: {
         ...faultyFiles(files),
-        writeText: (file, text) =>
-          step("writeText", async () => {
+        writeText: (file, text) => {
+          // One step always fits in, and is no save of the document.
+          if (file.endsWith("last-words.json")) return files.writeText(file, text);
+          return step("writeText", async () => {
             await files.writeText(file, text);
             if (file.includes(".body.md")) this.texts.push(text);
-          }),
+          });
+        },
       },
     };
   }

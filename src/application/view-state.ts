@@ -2,10 +2,10 @@ import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
 import { type CatalogTreeNode, projectCatalogTrees } from "@/domain/catalog/trees";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { AppError } from "@/domain/core/app-error";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { toWorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import type { LongProjectReload } from "@/storage/novels/novel-reload";
 import type { SelectedDocument } from "@/storage/workspace/project-documents";
 import type {

@@ -7,14 +7,18 @@ import type {
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
 import { toAppError } from "@/domain/core/app-error";
-import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
+import type { ReorderRequest } from "@/domain/core/reordering";
+import type {
+  BookType,
+  WorkspaceDocumentSelection,
+  WorkspaceType,
+} from "@/domain/core/workspace-records";
 import { withAvailableSelectedModel } from "@/domain/models/available-model";
-import type { ReorderRequest } from "@/domain/novels/chapter-order";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
-} from "@/domain/novels/structure-mutations";
-import type { BookWritingContext } from "@/storage/books/book-structure";
+} from "@/domain/novels/changes/structure-mutations";
+import type { BookWritingContext } from "@/storage/books/writing-context";
 import { sameWorkspaceDocument } from "./document-selection";
 import type { WorkspacePersistence } from "./saving/workspace-persistence";
 import type { QuillmereService, WorkspaceCreation } from "./service";
@@ -26,8 +30,6 @@ import {
   workspaceStateFromDocumentSwitch,
   workspaceStateFromLoad,
 } from "./view-state";
-
-type BookType = Exclude<WorkspaceType, "long">;
 
 /**
  * How works are created, opened, ordered, renamed, deleted and restructured. An action that may not

@@ -87,6 +87,36 @@ describe("writing", () => {
     expect(await button(page, "还原").isDisabled()).toBe(true);
   });
 
+  test("takes back a run of letters at once, and the caret with it", async () => {
+    const page = await openText("夜里。\n门开着。");
+    const caret = () =>
+      field(page).evaluate((area) => (area as HTMLTextAreaElement).selectionStart);
+    await goOn(page);
+    // As a hand types: with a drawing between two keys.
+    for (const key of ["Home", ..."abcd", "Backspace", "Backspace", "Backspace"]) {
+      await page.keyboard.press(key, { delay: 40 });
+    }
+    for (const [text, position] of [
+      ["夜里。\nabcd门开着。", 8],
+      ["夜里。\n门开着。", 4],
+    ] as const) {
+      await page.keyboard.press("Control+z");
+      expect(await written(page)).toBe(text);
+      expect(await caret()).toBe(position);
+    }
+  });
+
+  test("leaves room for a long chapter's count on a narrow phone", async () => {
+    const page = await openText("雨".repeat(12_345));
+    await page.setViewportSize({ width: 360, height: 740 });
+    await goOn(page);
+    await page.keyboard.type("x");
+    const count = page.getByLabel("12346 个字符");
+    expect(await count.evaluate((label) => label.scrollWidth <= label.clientWidth)).toBe(true);
+    const { x, width } = (await count.boundingBox()) ?? { x: 0, width: 0 };
+    expect(x + width).toBeLessThan(360);
+  });
+
   test("takes 50,000 pasted letters at once, and back at once", async () => {
     const page = await openText("夜里。\r\n门开着。");
     const pasted = "他推开门，屋里没有人。\n\n".repeat(4000).slice(0, 50_000);

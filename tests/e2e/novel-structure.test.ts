@@ -1,11 +1,11 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { composeApp } from "@/application/compose";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
   DEFAULT_LONG_WRITING_CONTEXT_V1,
   legacyLongWritingContextTemplate,
-} from "@/domain/books/writing-contexts";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+} from "@/domain/novels/long-writing-context";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { withAppFiles } from "../support/app-files";

@@ -1,9 +1,9 @@
+import { createEmptyConversation } from "@/domain/conversation/conversation";
 import {
   type BookTemplate,
   createScriptProjectTemplate,
   createShortProjectTemplate,
-} from "@/domain/books/book-template";
-import { createEmptyConversation } from "@/domain/conversation/conversation";
+} from "@/domain/templates/book-template";
 import type { Platform } from "@/platform/platform";
 import { BookProjectRepository, type BookProjectSeed } from "@/storage/books/book-repository";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";

@@ -1,6 +1,6 @@
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/index-validation";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import type { Platform } from "@/platform/platform";

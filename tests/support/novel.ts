@@ -4,13 +4,6 @@ import {
   deriveLongForeshadowingStatusFromCommittedBeats,
   type LongForeshadowingBeat,
 } from "@/domain/novels/foreshadowing";
-import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
-import {
-  EMPTY_LONG_CHAPTER_SUMMARY,
-  EMPTY_LONG_LEDGER_CHAPTER_OUTPUTS,
-  EMPTY_LONG_LEDGER_COVERAGE,
-  type LongLedgerCommitRecord,
-} from "@/domain/novels/ledger-record";
 import {
   LONG_BOOK_LINE_FILE_ID,
   LONG_CHARACTER_OVERVIEW_FILE_ID,
@@ -226,45 +219,6 @@ export function generatedNovel({
       })),
       projection: EMPTY_LONG_CONTINUITY_PROJECTION,
     },
-  };
-}
-
-/** What the record file of a generated commit holds. */
-export function generatedLedgerRecord(
-  { bookId, chapters }: LongWorkspaceIndex,
-  commit: LongLedgerCommit,
-): LongLedgerCommitRecord {
-  const { id, sequence, chapterCardId, committedAt } = commit;
-  const after = { status: "committed", commitId: id } as const;
-  const files = chapters[sequence - 1]?.characterContinuity ?? [];
-  return {
-    schemaVersion: 5,
-    id,
-    bookId,
-    sequence,
-    chapterCardId,
-    chapterCardIds: [chapterCardId],
-    checkpointChapterCardId: chapterCardId,
-    committedAt,
-    commitMessage: `记录第 ${sequence} 章`,
-    chapterSummary: EMPTY_LONG_CHAPTER_SUMMARY,
-    committedThroughChapterId: chapterCardId,
-    placementChanges: commit.placementIds.map((placementId) => ({ placementId, after, note: "" })),
-    foreshadowingBeatChanges: commit.foreshadowingBeatIds.map((beatId) => ({
-      beatId,
-      after,
-      note: "",
-    })),
-    foreshadowingThreadChanges: [],
-    continuityFiles: files.map(({ currentState }) => ({
-      fileId: currentState.id,
-      path: currentState.path,
-    })),
-    coverage: EMPTY_LONG_LEDGER_COVERAGE,
-    factChanges: [],
-    knowledgeChanges: [],
-    openLoopChanges: [],
-    chapterOutputs: EMPTY_LONG_LEDGER_CHAPTER_OUTPUTS,
   };
 }
 

@@ -1,7 +1,7 @@
 import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { parse } from "@/domain/core/schema";
-import { parseLongWorkspaceIndex } from "@/domain/novels/index-validation";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import {
   createCatalogProjectSummary,
   createLongProjectSummary,
@@ -15,15 +15,16 @@ import {
   projectRootPath,
 } from "@/storage/files/project-paths";
 import { RememberedFiles } from "@/storage/files/remembered-files";
-import { CatalogCoordinator } from "@/storage/libraries/catalog-coordinator";
 import { CatalogProjectRepository } from "@/storage/libraries/library-projects";
+import { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
+import { NO_MARKETPLACE } from "@/storage/workspace/ports";
 import { type MarketplaceInstalls, RegistryRepository } from "@/storage/workspace/registries";
 import { storageOn } from "./storage";
 
 /** The registries and libraries of a device, with works that are read plainly from their folders. */
 export function registriesOn(
   device: Pick<Platform, "files" | "clock" | "random">,
-  marketplace: MarketplaceInstalls = { recover: async () => null, finish: async () => {} },
+  marketplace: MarketplaceInstalls = NO_MARKETPLACE,
 ) {
   const storage = storageOn(device);
   const { backend } = storage;

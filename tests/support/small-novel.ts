@@ -1,7 +1,6 @@
-import type { LongLedgerCommit } from "@/domain/novels/chapters";
 import type { LongContinuityProjection } from "@/domain/novels/continuity";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
-import { parseLongWorkspaceIndex } from "@/domain/novels/index-validation";
+import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
 import {
   LONG_BOOK_LINE_FILE_ID,
   longLedgerCommitFileId,
@@ -21,6 +20,7 @@ import {
   longWorldbuildingItemContentPath,
   longWorldbuildingOverviewContentPath,
 } from "@/domain/novels/long-layout";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 
 export const WRITTEN_AT = "2026-01-01T00:00:00.000Z";
 

@@ -1,6 +1,9 @@
+import {
+  MAX_AGENT_TEXT_EVENT_LENGTH,
+  type SubagentActivity,
+} from "@/domain/conversation/subagents";
 import { isHighSurrogate } from "@/domain/core/surrogates";
 import type { WritingAgentEvent } from "./run-events";
-import { MAX_AGENT_TEXT_EVENT_LENGTH, type SubagentActivity } from "./subagents";
 
 interface ThinkingDelta {
   readonly type: "thinking-delta";

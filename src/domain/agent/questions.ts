@@ -1,8 +1,4 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
-import { textSchema, trimmedTextSchema } from "@/domain/core/field-schemas";
-import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {
   SUBAGENT_DRAW_MAX_COUNT,
   SUBAGENT_DRAW_MIN_COUNT,
@@ -11,13 +7,17 @@ import {
   subagentCandidateIndexSchema,
   subagentDrawCountSchema,
   subagentTaskKeySchema,
-} from "./subagents";
+} from "@/domain/conversation/subagents";
+import { areDistinct } from "@/domain/core/distinct";
+import { textSchema, trimmedTextSchema } from "@/domain/core/field-schemas";
+import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import { projectMatchesWorkspaceType } from "@/domain/core/workspace-records";
 import {
   agentProjectIdSchema,
   agentRuntimeIdentifierSchema,
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
-  projectMatchesWorkspaceType,
 } from "./targets";
 
 export const AGENT_QUESTION_MAX_OPTIONS = 5;

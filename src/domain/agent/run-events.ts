@@ -7,12 +7,6 @@ import {
   conversationCheckpointSchema,
   validateContextCompactionShape,
 } from "@/domain/conversation/context-compaction";
-import { appErrorSchema } from "@/domain/core/app-error";
-import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
-import { type RecordOf, rules } from "@/domain/core/schema";
-import { byTag } from "@/domain/core/tagged";
-import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { agentQuestionSchema } from "./questions";
 import {
   agentRetryFields,
   subagentDrawProgressFields,
@@ -21,13 +15,19 @@ import {
   validateSubagentDrawProgress,
   WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
   WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
-} from "./subagents";
+} from "@/domain/conversation/subagents";
+import { appErrorSchema } from "@/domain/core/app-error";
+import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { type RecordOf, rules } from "@/domain/core/schema";
+import { byTag } from "@/domain/core/tagged";
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import { projectMatchesWorkspaceType } from "@/domain/core/workspace-records";
+import { agentQuestionSchema } from "./questions";
 import {
   agentProjectIdSchema,
   agentRuntimeIdentifierSchema,
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
-  projectMatchesWorkspaceType,
   writingAgentTargetSchema,
 } from "./targets";
 import { WRITING_AGENT_EVENT_TOOL_NAMES } from "./tool-names";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parse } from "@/domain/core/schema";
-import { agentTargetLane, projectMatchesWorkspaceType, writingAgentTargetSchema } from "./targets";
+import { agentTargetLane, writingAgentTargetSchema } from "./targets";
 
 test.each([
   ["short:draft:draft", { workspaceType: "short", kind: "draft", id: "draft" }],
@@ -59,12 +59,4 @@ test("says which id was expected, and that only what changes by chapter has one"
   expect(() => parse(writingAgentTargetSchema, profile)).toThrow(
     /^chapterId: A chapter may only qualify continuity documents\.$/,
   );
-});
-
-test("a project belongs to the one kind of work that its id names", () => {
-  const kinds = (id: string) =>
-    (["short", "script", "long"] as const).filter((kind) => projectMatchesWorkspaceType(id, kind));
-  expect(kinds("longbook_1")).toEqual(["long"]);
-  expect(kinds("book_1")).toEqual(["short"]);
-  expect(kinds("book_ 1")).toEqual([]);
 });

@@ -5,11 +5,7 @@ import {
   workspaceTimestampSchema,
 } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import {
-  prefixedWorkspaceIdSchema,
-  workspaceIdHasPrefix,
-  workspaceStableIdSchema,
-} from "@/domain/core/workspace-ids";
+import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import {
   PROJECT_PREFIX,
   type WorkspaceType,
@@ -27,13 +23,6 @@ export const agentRuntimeIdentifierSchema = trimmedTextSchema(1, 512);
 
 export function expectedProjectPrefix(workspaceType: WorkspaceType): string {
   return PROJECT_PREFIX[workspaceType];
-}
-
-export function projectMatchesWorkspaceType(
-  projectId: string,
-  workspaceType: WorkspaceType,
-): boolean {
-  return workspaceIdHasPrefix(projectId, expectedProjectPrefix(workspaceType));
 }
 
 /** The objects of a short story or script. */

@@ -2,11 +2,14 @@ import { describe, expect, it } from "vitest";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { smallBook } from "../../../tests/support/small-book";
-import { type BookProjectManifest, bookProjectManifestSchema } from "./book-manifest";
+import {
+  type BookProjectManifest,
+  bookProjectManifestSchema,
+  MAX_BOOK_CHARACTER_DOCUMENTS,
+} from "./book-manifest";
 import {
   applyBookCharacterStructureMutation,
   type BookCharacterStructureMutation,
-  MAX_BOOK_CHARACTER_DOCUMENTS,
 } from "./character-mutations";
 import {
   applyBookPlotStructureMutation,

@@ -35,31 +35,9 @@ export function withDocument(
   return documents.map((document) => (document.id === changed.id ? changed : document));
 }
 
-interface Ordered {
-  readonly order: number;
-}
-
-export function inOrder<T extends Ordered>(entries: readonly T[]): readonly T[] {
-  return entries.toSorted((a, b) => a.order - b.order);
-}
-
 /** Numbers the entries 1, 2, 3 and so on, as they stand. */
-export function numbered<T extends Ordered>(entries: readonly T[]): T[] {
+export function numbered<T extends { readonly order: number }>(entries: readonly T[]): T[] {
   return entries.map((entry, place) =>
     entry.order === place + 1 ? entry : { ...entry, order: place + 1 },
   );
-}
-
-export type MoveDirection = "up" | "down";
-
-/** Swaps an entry with its neighbour; at the end of the list there is none. */
-export function moved<T>(
-  entries: readonly T[],
-  entry: T,
-  direction: MoveDirection,
-): readonly T[] | undefined {
-  const place = entries.indexOf(entry);
-  const target = direction === "up" ? place - 1 : place + 1;
-  const neighbour = entries[target];
-  return neighbour && entries.with(target, entry).with(place, neighbour);
 }

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
 import {
   wholeNumberSchema,
   workspaceTimestampSchema,
@@ -202,7 +203,5 @@ function reportMissingDocuments(
 
 /** Whether no two records share the value of any of these fields. */
 function differ<T>(records: readonly T[], ...fields: readonly (keyof T)[]): boolean {
-  return fields.every(
-    (field) => new Set(records.map((record) => record[field])).size === records.length,
-  );
+  return fields.every((field) => areDistinct(records.map((record) => record[field])));
 }

@@ -1,11 +1,11 @@
-import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
+import { inOrder } from "@/domain/core/in-order";
 import {
   documentNodeId,
   groupNodeId,
   projectNodeId,
   type WorkspaceTreeNode,
-} from "@/domain/workspace/tree-node";
-import { inOrder } from "./book-edits";
+} from "@/domain/core/tree-node";
+import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import type { BookDraftSection, BookProjectManifest } from "./book-manifest";
 import { bookSelection } from "./book-selections";
 

@@ -1,14 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
-import {
-  inOrder,
-  type MoveDirection,
-  moved,
-  newDocument,
-  numbered,
-  revisedBook,
-  withDocument,
-} from "./book-edits";
+import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
+import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
+import { newDocument, numbered, revisedBook, withDocument } from "./book-edits";
 import {
   type BookCharacterItem,
   type BookCharacterStructure,
@@ -16,12 +9,10 @@ import {
   MAX_BOOK_CHARACTER_DOCUMENTS,
 } from "./book-manifest";
 
-export { MAX_BOOK_CHARACTER_DOCUMENTS };
-
 /** What the author edits when they work on the characters of a book. */
 export interface BookCharacterStructureSnapshot {
   readonly projectId: string;
-  readonly workspaceType: BookProjectManifest["bookType"];
+  readonly workspaceType: BookType;
   readonly revision: number;
   readonly structure: BookCharacterStructure;
 }

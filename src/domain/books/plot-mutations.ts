@@ -1,27 +1,19 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
-import { type ReorderRequest, reorderBookDraft } from "@/domain/novels/chapter-order";
-import {
-  inOrder,
-  type MoveDirection,
-  moved,
-  newDocument,
-  numbered,
-  revisedBook,
-  withDocument,
-} from "./book-edits";
+import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
+import type { ReorderRequest } from "@/domain/core/reordering";
+import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
+import { newDocument, numbered, revisedBook, withDocument } from "./book-edits";
 import {
   type BookPlotStage,
   type BookProjectManifest,
   MAX_BOOK_PLOT_STAGES,
 } from "./book-manifest";
-
-export { MAX_BOOK_PLOT_STAGES };
+import { reorderBookDraft } from "./draft-order";
 
 /** What the author edits when they work on the plot stages of a book. */
 export interface BookPlotStructureSnapshot {
   readonly projectId: string;
-  readonly workspaceType: BookProjectManifest["bookType"];
+  readonly workspaceType: BookType;
   readonly revision: number;
   readonly stages: readonly BookPlotStage[];
 }

@@ -1,9 +1,12 @@
 import * as v from "valibot";
-import { projectMatchesWorkspaceType } from "@/domain/agent/targets";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf, rules } from "@/domain/core/schema";
 import { workspaceStableIdSchema } from "@/domain/core/workspace-ids";
-import { type WorkspaceType, workspaceTypeSchema } from "@/domain/core/workspace-records";
+import {
+  projectMatchesWorkspaceType,
+  type WorkspaceType,
+  workspaceTypeSchema,
+} from "@/domain/core/workspace-records";
 import { MATERIAL_KINDS, SKILL_KINDS } from "./catalog-kinds";
 import { resourceCatalogIdSchema } from "./resource-ids";
 

@@ -2,20 +2,11 @@ import {
   MATERIAL_CATEGORY_LABELS,
   MATERIAL_CATEGORY_ORDER,
   MATERIAL_MEMBER_ORDER,
-  MATERIAL_STAGE_LABELS,
   SKILL_CATEGORY_LABELS,
   SKILL_MEMBER_LABELS,
   SKILL_ORDER,
-  SKILL_STAGE_LABELS,
 } from "./labels";
 import type { CatalogLibrarySnapshot, CatalogProjectDiagnostic } from "./registrations";
-
-export {
-  MATERIAL_CATEGORY_LABELS,
-  MATERIAL_STAGE_LABELS,
-  SKILL_CATEGORY_LABELS,
-  SKILL_STAGE_LABELS,
-};
 
 export interface CatalogTreeNode {
   /** Names what is shown, not the place: a library in two groups appears twice with one id. */

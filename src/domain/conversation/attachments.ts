@@ -1,9 +1,9 @@
 import * as v from "valibot";
 import { QuillmereError } from "@/domain/core/app-error";
+import { textStart } from "@/domain/core/cut-text";
 import { areDistinct } from "@/domain/core/distinct";
 import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf, safeParse } from "@/domain/core/schema";
-import { textStart } from "@/domain/core/surrogates";
 
 export const ATTACHMENT_MAX_ITEMS = 8;
 export const TEXT_ATTACHMENT_MAX_BYTES = 5 * 2 ** 20;

@@ -5,9 +5,9 @@ import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core
 import type { RecordOf } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
 import { workspaceTypeSchema } from "@/domain/core/workspace-records";
-import { conversationSyncRemoteSchema } from "@/domain/sync/conversation-sync-remote";
 import { promptAttachmentsSchema } from "./attachments";
 import { chatContextCompactionsSchema } from "./context-compaction";
+import { conversationSyncRemoteSchema } from "./conversation-sync-remote";
 import { agentProcessEventSchema, processingStepSchema } from "./process-record";
 
 /** A message that holds more can't be saved: who adds proposals to one must stop here. */

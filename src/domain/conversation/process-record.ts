@@ -1,4 +1,7 @@
 import * as v from "valibot";
+import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { type RecordOf, rules } from "@/domain/core/schema";
+import { byTag } from "@/domain/core/tagged";
 import {
   agentRetryFields,
   MAX_AGENT_TEXT_EVENT_LENGTH,
@@ -8,10 +11,7 @@ import {
   validateSubagentDrawProgress,
   WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
   WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
-} from "@/domain/agent/subagents";
-import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
-import { type RecordOf, rules } from "@/domain/core/schema";
-import { byTag } from "@/domain/core/tagged";
+} from "./subagents";
 
 const runtimeIdSchema = textSchema(1, 512);
 const summarySchema = textSchema(0, 2000);

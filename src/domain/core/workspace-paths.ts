@@ -38,6 +38,14 @@ export function workspacePathIsWithin(parent: string, path: string): boolean {
   return path === parent || path.startsWith(`${parent}/`);
 }
 
+/** The form in which devices that ignore letter case or Unicode forms tell paths apart. */
+export function portablePath(path: string): string {
+  return PORTABLE.test(path) ? path : path.normalize("NFC").toLocaleLowerCase("en-US");
+}
+
+// ASCII without capitals, as nearly every path here.
+const PORTABLE = /^[ -@[-~]*$/;
+
 export const workspaceRelativePathSchema = v.pipe(
   v.string(),
   v.maxLength(PATH_MAX_LENGTH),

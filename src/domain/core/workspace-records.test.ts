@@ -12,7 +12,7 @@ import {
   joinWorkspacePath,
   workspacePathIsWithin,
 } from "./workspace-paths";
-import { workspaceDocumentSelectionSchema } from "./workspace-records";
+import { projectMatchesWorkspaceType, workspaceDocumentSelectionSchema } from "./workspace-records";
 
 test("ids of this and other editions are told from other texts", () => {
   const stable = ["file_Ab", "file_a.b", "book_a-", "book_a_", "file_view:x", "a-b_c"];
@@ -83,4 +83,12 @@ test("the open document belongs to its work, and all that does not fit is told a
     { code: "custom", path: ["projectId"], message: "Project id/type mismatch." },
     { code: "custom", path: ["documentId"], message: "Document id/type mismatch." },
   ]);
+});
+
+test("a project belongs to the one kind of work that its id names", () => {
+  const kinds = (id: string) =>
+    (["short", "script", "long"] as const).filter((kind) => projectMatchesWorkspaceType(id, kind));
+  expect(kinds("longbook_1")).toEqual(["long"]);
+  expect(kinds("book_1")).toEqual(["short"]);
+  expect(kinds("book_ 1")).toEqual([]);
 });

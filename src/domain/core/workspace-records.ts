@@ -11,6 +11,8 @@ import { workspaceMarkdownPathSchema, workspaceRelativePathSchema } from "./work
 /** The kinds of work: a short story, a script, a novel. */
 export const WORKSPACE_TYPES = ["short", "script", "long"] as const;
 export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];
+/** Short stories and scripts are called books here, and long works novels. */
+export type BookType = Exclude<WorkspaceType, "long">;
 export const workspaceTypeSchema = v.picklist(WORKSPACE_TYPES);
 
 /** How the id of a work begins, by its kind. */
@@ -19,6 +21,27 @@ export const PROJECT_PREFIX: Readonly<Record<WorkspaceType, string>> = {
   script: "script",
   long: "longbook",
 };
+
+/** The folder in which the works of a kind lie, each in one named after its id. */
+export const PROJECTS_FOLDER: Readonly<Record<WorkspaceType, string>> = {
+  short: "catalog-projects/books",
+  script: "catalog-projects/books",
+  long: "catalog-projects/long-books",
+};
+
+export function projectMatchesWorkspaceType(
+  projectId: string,
+  workspaceType: WorkspaceType,
+): boolean {
+  return workspaceIdHasPrefix(projectId, PROJECT_PREFIX[workspaceType]);
+}
+
+export function documentMatchesWorkspaceType(
+  documentId: string,
+  workspaceType: WorkspaceType,
+): boolean {
+  return workspaceIdHasPrefix(documentId, workspaceType === "long" ? "file" : "doc");
+}
 
 export const workspaceFileReferenceSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("file"),
@@ -54,10 +77,10 @@ export const workspaceDocumentSelectionSchema = v.pipe(
   }),
   rules((selection, report) => {
     const { workspaceType, projectId, documentId } = selection;
-    if (!workspaceIdHasPrefix(projectId, PROJECT_PREFIX[workspaceType])) {
+    if (!projectMatchesWorkspaceType(projectId, workspaceType)) {
       report(["projectId"], "Project id/type mismatch.");
     }
-    if (!workspaceIdHasPrefix(documentId, workspaceType === "long" ? "file" : "doc")) {
+    if (!documentMatchesWorkspaceType(documentId, workspaceType)) {
       report(["documentId"], "Document id/type mismatch.");
     }
   }),
@@ -65,3 +88,9 @@ export const workspaceDocumentSelectionSchema = v.pipe(
 export type WorkspaceDocumentSelection = Readonly<
   v.InferOutput<typeof workspaceDocumentSelectionSchema>
 >;
+
+/** Tells documents apart, whatever their titles are. */
+export function selectionKey(selection: WorkspaceDocumentSelection): string {
+  const { workspaceType, projectId, documentId, documentPath } = selection;
+  return [workspaceType, projectId, documentId, documentPath].join(":");
+}

@@ -1,7 +1,7 @@
 import * as v from "valibot";
+import { seenBefore } from "@/domain/core/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
-import { seenBefore } from "./list-rules";
 import {
   LongChapterBodyStatusSchema,
   LongMarkdownFileReferenceSchema,
@@ -25,18 +25,6 @@ import {
   longChapterCharacterContinuityFilePath,
   longChapterContinuityFilePath,
 } from "./long-layout";
-
-// What chapters and commits say of each other is read together.
-export {
-  indexLedgerCommitMemberships,
-  type LongLedger,
-  type LongLedgerCommit,
-  LongLedgerCommitIndexEntrySchema,
-  LongLedgerCommitIndexSchema,
-  longLedgerCommitChapterIds,
-  longLedgerCommitCheckpointChapterId,
-  longLedgerCommitContainsChapter,
-} from "./ledger-commits";
 
 /** How a character stands after a chapter, and what befell them until then. */
 export const LongChapterCharacterContinuityFileIndexEntrySchema = v.strictObject({

@@ -1,7 +1,7 @@
 import * as v from "valibot";
+import { validateUniqueValues } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { validateUniqueValues } from "./list-rules";
 import {
   LongMarkdownFileReferenceSchema,
   LongTitleSchema,

@@ -1,7 +1,7 @@
 import * as v from "valibot";
+import { seenBefore, validateUniqueValues } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { seenBefore, validateUniqueValues } from "./list-rules";
 import {
   LongChapterCardIdSchema,
   LongContinuityFactIdSchema,

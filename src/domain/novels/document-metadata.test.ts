@@ -1,8 +1,11 @@
 import { expect, test } from "vitest";
+import {
+  collectLongWorkspaceFileReferences,
+  parseLongWorkspaceIndex,
+} from "@/domain/novels/rules/index-validation";
 import { generatedNovel } from "../../../tests/support/novel";
 import { smallNovel } from "../../../tests/support/small-novel";
 import { longDocumentMetadataIsStale, updateLongDocumentMetadata } from "./document-metadata";
-import { collectLongWorkspaceFileReferences, parseLongWorkspaceIndex } from "./index-validation";
 
 const NOW = "2026-03-01T00:00:00.000Z";
 

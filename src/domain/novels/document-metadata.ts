@@ -1,26 +1,36 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
+import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongChapterFiles } from "./chapters";
-import { changeEach, withValues } from "./kept-parts";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import { novelDocument } from "./novel-documents";
-import { nextLongRevision } from "./structure-plan";
 import type { LongWorldbuildingCategory } from "./worldbuilding";
 
 /** How long a document's time may lag behind its text, so that typing leaves the index alone. */
 export const LONG_DOCUMENT_METADATA_REFRESH_MS = 60_000;
 
-/** Whether the index must be rewritten along with a document that is saved. */
+/** Whether a text is the first of its chapter, or takes the last of it away. */
+export function changesLongBodyStatus(
+  index: LongWorkspaceIndex,
+  { id }: LongWorkspaceFileReference,
+  content: string,
+): boolean {
+  const chapter = novelDocument(index, id)?.chapter;
+  return chapter?.body.id === id && chapter.bodyStatus !== bodyStatus(content);
+}
+
+/** Whether the index no longer tells the truth about a document that was saved. */
 export function longDocumentMetadataIsStale(
   index: LongWorkspaceIndex,
-  { id, updatedAt }: LongWorkspaceFileReference,
+  reference: LongWorkspaceFileReference,
   content: string,
   now: string,
 ): boolean {
-  const chapter = novelDocument(index, id)?.chapter;
-  if (chapter?.body.id === id && chapter.bodyStatus !== bodyStatus(content)) return true;
+  if (changesLongBodyStatus(index, reference, content)) return true;
   // A time that can't be read is no reason to believe it.
-  return !(Date.parse(now) - Date.parse(updatedAt) < LONG_DOCUMENT_METADATA_REFRESH_MS);
+  const age = Date.parse(now) - Date.parse(reference.updatedAt);
+  return !(age < LONG_DOCUMENT_METADATA_REFRESH_MS);
 }
 
 /** The index after a document was saved: its time, and whether its chapter has a text. */

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { smallNovel } from "../../../tests/support/small-novel";
-import { parseLongWorkspaceIndex } from "./index-validation";
 
 it("a file that an edit names twice is found, though the rest of the novel had passed", () => {
   const novel = smallNovel();

@@ -1,5 +1,6 @@
+import { areDistinct, validateUniqueValues } from "@/domain/core/distinct";
 import type { IssuePath, ReportIssue } from "@/domain/core/schema";
-import { allDiffer, validateUniqueValues } from "./list-rules";
+import { portablePath } from "@/domain/core/workspace-paths";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import { CHAPTER_CONTINUITY_FOLDER } from "./long-layout";
@@ -54,20 +55,12 @@ export function filesPlainlyDiffer(index: LongWorkspaceIndex): boolean {
   const paths = filesOn(FREELY_PLACED_FILES, index).map(({ path }) => portablePath(path));
   return (
     !index.writeReceipts?.length &&
-    allDiffer(owners) &&
-    allDiffer(paths) &&
+    areDistinct(owners) &&
+    areDistinct(paths) &&
     !owners.some((id) => id.includes(":")) && // it could end like a role
     !paths.some((path) => path.startsWith(CHAPTER_CONTINUITY_FOLDER))
   );
 }
-
-/** The form in which devices that ignore letter case or Unicode forms tell paths apart. */
-export function portablePath(path: string): string {
-  return PORTABLE.test(path) ? path : path.normalize("NFC").toLocaleLowerCase("en-US");
-}
-
-// ASCII without capitals, as nearly every path here.
-const PORTABLE = /^[ -@[-~]*$/;
 
 function filesOn(walks: readonly Walk[], index: LongWorkspaceIndex): LongWorkspaceFileReference[] {
   const files: LongWorkspaceFileReference[] = [];

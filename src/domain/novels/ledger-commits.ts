@@ -1,9 +1,9 @@
 import * as v from "valibot";
+import { areDistinct, validateUniqueValues } from "@/domain/core/distinct";
 import { digestSchema } from "@/domain/core/field-schemas";
 import { recordListSchema } from "@/domain/core/record-list";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from "./continuity";
-import { validateUniqueValues } from "./list-rules";
 import {
   LongJsonFileReferenceSchema,
   LongTimestampSchema,
@@ -69,23 +69,10 @@ export const LongLedgerCommitIndexEntrySchema = v.pipe(
       addIssue(["recordFile", "id"], "Ledger record file id must match its stable commit id.");
     }
     if (commit.mode !== "text_files_batch") return;
-    const { chapterCardId, chapterCardIds = [], checkpointChapterCardId } = commit;
-    if (chapterCardIds.length === 0) {
-      addIssue(["chapterCardIds"], "A batch ledger index entry requires at least one chapter.");
-    }
-    if (new Set(chapterCardIds).size < chapterCardIds.length) {
-      addIssue(["chapterCardIds"], "A batch ledger index entry cannot contain a chapter twice.");
-    }
-    if (
-      checkpointChapterCardId === undefined ||
-      checkpointChapterCardId !== chapterCardIds.at(-1) ||
-      checkpointChapterCardId !== chapterCardId
-    ) {
-      addIssue(
-        ["checkpointChapterCardId"],
-        "The batch checkpoint and compatibility chapter must be the final batch chapter.",
-      );
-    }
+    validateBatchChapters(commit, addIssue, {
+      none: "A batch ledger index entry requires at least one chapter.",
+      repeated: "A batch ledger index entry cannot contain a chapter twice.",
+    });
   }),
 );
 export type LongLedgerCommit = RecordOf<typeof LongLedgerCommitIndexEntrySchema>;
@@ -101,6 +88,26 @@ type CommitChapters = Pick<
   LongLedgerCommit,
   "mode" | "chapterCardId" | "chapterCardIds" | "checkpointChapterCardId"
 >;
+
+/** A batch names each of its chapters once, and the last of them as its checkpoint. */
+export function validateBatchChapters(
+  { chapterCardId, chapterCardIds = [], checkpointChapterCardId }: Omit<CommitChapters, "mode">,
+  addIssue: ReportIssue,
+  messages: { readonly none: string; readonly repeated: string },
+): void {
+  if (chapterCardIds.length === 0) addIssue(["chapterCardIds"], messages.none);
+  if (!areDistinct(chapterCardIds)) addIssue(["chapterCardIds"], messages.repeated);
+  if (
+    checkpointChapterCardId === undefined ||
+    checkpointChapterCardId !== chapterCardIds.at(-1) ||
+    checkpointChapterCardId !== chapterCardId
+  ) {
+    addIssue(
+      ["checkpointChapterCardId"],
+      "The batch checkpoint and compatibility chapter must be the final batch chapter.",
+    );
+  }
+}
 
 export function longLedgerCommitChapterIds(commit: CommitChapters): string[] {
   return [...(batchChapterIds(commit) ?? [commit.chapterCardId])];

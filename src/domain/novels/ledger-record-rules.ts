@@ -1,4 +1,6 @@
+import { areDistinct } from "@/domain/core/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
+import { validateBatchChapters } from "./ledger-commits";
 import type { LongLedgerCommitRecord } from "./ledger-record";
 
 /** What a record must say grew from version to version; what it says must always agree. */
@@ -14,7 +16,12 @@ export function validateLedgerRecord(record: LongLedgerCommitRecord, addIssue: R
       "A text-file ledger record requires at least one continuity file.",
     );
   }
-  if (version === 5) validateBatch(record, addIssue);
+  if (version === 5) {
+    validateBatchChapters(record, addIssue, {
+      none: "A v5 ledger record requires at least one batch chapter.",
+      repeated: "A batch ledger record cannot contain a chapter twice.",
+    });
+  }
   if (version === 3) validateCoverageAndOutputs(record, addIssue);
   validateDecisions(record, addIssue);
   validateUniqueChanges(record, addIssue);
@@ -42,26 +49,6 @@ function validateStructuredTexts(record: LongLedgerCommitRecord, addIssue: Repor
         );
       }
     });
-  }
-}
-
-function validateBatch(record: LongLedgerCommitRecord, addIssue: ReportIssue): void {
-  const { chapterCardId, chapterCardIds = [], checkpointChapterCardId } = record;
-  if (chapterCardIds.length === 0) {
-    addIssue(["chapterCardIds"], "A v5 ledger record requires at least one batch chapter.");
-  }
-  if (new Set(chapterCardIds).size < chapterCardIds.length) {
-    addIssue(["chapterCardIds"], "A batch ledger record cannot contain a chapter twice.");
-  }
-  if (
-    checkpointChapterCardId === undefined ||
-    checkpointChapterCardId !== chapterCardIds.at(-1) ||
-    checkpointChapterCardId !== chapterCardId
-  ) {
-    addIssue(
-      ["checkpointChapterCardId"],
-      "The batch checkpoint and compatibility chapter must be the final batch chapter.",
-    );
   }
 }
 
@@ -102,9 +89,7 @@ function validateDecisions(record: LongLedgerCommitRecord, addIssue: ReportIssue
 
 function validateUniqueChanges(record: LongLedgerCommitRecord, addIssue: ReportIssue): void {
   const changedOnce = (list: keyof LongLedgerCommitRecord, ids: string[], change: string) => {
-    if (new Set(ids).size < ids.length) {
-      addIssue([list], `A ledger record cannot ${change} twice.`);
-    }
+    if (!areDistinct(ids)) addIssue([list], `A ledger record cannot ${change} twice.`);
   };
   changedOnce(
     "placementChanges",

@@ -1,6 +1,8 @@
 import * as v from "valibot";
+import { seenBefore } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
+import { portablePath } from "@/domain/core/workspace-paths";
 import {
   LongContinuityAudienceTypeSchema,
   LongContinuityDomainSchema,
@@ -14,11 +16,9 @@ import {
   LongContinuityOpenLoopStatusSchema,
   validateKnowledgeAudience,
 } from "./continuity";
-import { portablePath } from "./file-references";
 import { LongForeshadowingStatusSchema } from "./foreshadowing";
 import { bodyEvidenceSchema } from "./ledger-commits";
 import { validateLedgerRecord } from "./ledger-record-rules";
-import { seenBefore } from "./list-rules";
 import { LongProjectRelativePathSchema, LongTimestampSchema } from "./long-files";
 import {
   LongBookIdSchema,

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { recordListSchema } from "@/domain/core/record-list";
 import type { RecordOf } from "@/domain/core/schema";
-import { LongChapterFileIndexEntrySchema, LongLedgerCommitIndexSchema } from "./chapters";
+import { LongChapterFileIndexEntrySchema } from "./chapters";
 import {
   DEFAULT_LONG_CHARACTER_TYPES,
   LongCharacterFileIndexEntrySchema,
@@ -9,6 +9,7 @@ import {
   LongCharacterTypeSchema,
 } from "./characters";
 import { LongForeshadowingSchema } from "./foreshadowing";
+import { LongLedgerCommitIndexSchema } from "./ledger-commits";
 import {
   LongMarkdownFileReferenceSchema,
   LongTimestampSchema,

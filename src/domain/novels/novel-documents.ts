@@ -1,11 +1,11 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { oncePer } from "@/domain/core/once-per";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { continuityFilesOf, type LongChapterFiles } from "./chapters";
-import { collectLongWorkspaceFileReferences } from "./index-validation";
+import { collectLongWorkspaceFileReferences } from "./file-references";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongProjectManifest } from "./long-manifest";
-import { oncePer } from "./once-per";
 import { longStructureViews } from "./structure-views";
 
 export const HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE =

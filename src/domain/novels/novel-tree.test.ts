@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { smallNovel } from "../../../tests/support/small-novel";
 import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
 import { isLongWorkspaceDocumentReadOnly } from "./novel-documents";

@@ -1,15 +1,17 @@
+import { grouped } from "@/domain/core/grouped";
+import { inOrder } from "@/domain/core/in-order";
+import { oncePer } from "@/domain/core/once-per";
 import {
   documentNodeId,
   groupNodeId,
   projectNodeId,
   type WorkspaceTreeNode,
-} from "@/domain/workspace/tree-node";
+} from "@/domain/core/tree-node";
 import type { LongChapterFiles } from "./chapters";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongProjectManifest } from "./long-manifest";
 import { isLongChapterContinuityReadOnly } from "./novel-documents";
-import { oncePer } from "./once-per";
 import type { LongArc, LongChapterCard } from "./plot";
 import { longStructureView } from "./structure-views";
 
@@ -236,20 +238,10 @@ function badge(count: number): Pick<WorkspaceTreeNode, "badge"> {
   return { badge: String(count) };
 }
 
-function inOrder<T extends { readonly order: number }>(entries: readonly T[]): readonly T[] {
-  return entries.toSorted((a, b) => a.order - b.order);
-}
-
 type ListsBy<T> = (owner: string) => readonly T[];
 
 /** Gives the entries of each owner, in the order of the whole list. */
 function listsBy<T>(entries: readonly T[], ownerOf: (entry: T) => string): ListsBy<T> {
-  const lists = new Map<string, T[]>();
-  for (const entry of entries) {
-    const owner = ownerOf(entry);
-    const list = lists.get(owner);
-    if (list) list.push(entry);
-    else lists.set(owner, [entry]);
-  }
+  const lists = grouped(entries, ownerOf);
   return (owner) => lists.get(owner) ?? [];
 }

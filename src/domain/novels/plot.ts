@@ -1,7 +1,7 @@
 import * as v from "valibot";
+import { validateUniqueValues } from "@/domain/core/distinct";
 import { textSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { validateUniqueValues } from "./list-rules";
 import {
   LongMarkdownFileReferenceSchema,
   LongShortTextSchema,

@@ -1,3 +1,4 @@
+import { inOrder } from "@/domain/core/in-order";
 import type { LongForeshadowing, LongForeshadowingBeat } from "./foreshadowing";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
@@ -65,7 +66,7 @@ function eventText({ title, summary, timeLabel, location }: LongStoryEvent): str
 }
 
 function threadText(thread: LongForeshadowing): string {
-  const beats = thread.beats.toSorted((a, b) => a.order - b.order);
+  const beats = inOrder(thread.beats);
   return blocks(
     `# ${thread.title}`,
     "## 核心问题",

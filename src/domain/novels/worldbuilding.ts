@@ -1,6 +1,6 @@
 import * as v from "valibot";
+import { seenBefore } from "@/domain/core/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { seenBefore } from "./list-rules";
 import {
   LongMarkdownFileReferenceSchema,
   LongTitleSchema,

@@ -1,5 +1,8 @@
 import * as v from "valibot";
-import { SUBAGENT_DRAW_DEFAULT_COUNT, subagentDrawCountSchema } from "@/domain/agent/subagents";
+import {
+  SUBAGENT_DRAW_DEFAULT_COUNT,
+  subagentDrawCountSchema,
+} from "@/domain/conversation/subagents";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { modelChoiceFields, validateSubagentCustomModel } from "./model-choice";

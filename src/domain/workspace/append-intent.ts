@@ -3,13 +3,13 @@ import { conversationSchema } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules, SchemaValidationError } from "@/domain/core/schema";
-import {
-  prefixedWorkspaceIdSchema,
-  workspaceIdHasPrefix,
-  workspaceStableIdSchema,
-} from "@/domain/core/workspace-ids";
+import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { workspaceMarkdownPathSchema } from "@/domain/core/workspace-paths";
-import { PROJECT_PREFIX, workspaceTypeSchema } from "@/domain/core/workspace-records";
+import {
+  documentMatchesWorkspaceType,
+  projectMatchesWorkspaceType,
+  workspaceTypeSchema,
+} from "@/domain/core/workspace-records";
 
 /**
  * The document and the conversation of a work after a reply was appended, written before either of
@@ -29,10 +29,10 @@ export const workspaceAppendIntentSchema = v.pipe(
     createdAt: workspaceTimestampSchema,
   }),
   rules(({ workspaceType, projectId, documentId, messageId, conversation }, report) => {
-    if (!workspaceIdHasPrefix(projectId, PROJECT_PREFIX[workspaceType])) {
+    if (!projectMatchesWorkspaceType(projectId, workspaceType)) {
       report(["projectId"], "Append project id must match its workspace type.");
     }
-    if (!workspaceIdHasPrefix(documentId, workspaceType === "long" ? "file" : "doc")) {
+    if (!documentMatchesWorkspaceType(documentId, workspaceType)) {
       report(["documentId"], "Append document id must match its workspace type.");
     }
     const committed = conversation.messages.some(

@@ -1,9 +1,11 @@
 import * as v from "valibot";
+import { areDistinct } from "@/domain/core/distinct";
 import {
   wholeNumberSchema,
   workspaceTimestampSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
+import { inOrder } from "@/domain/core/in-order";
 import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
@@ -104,25 +106,25 @@ export function createLongBookNavigationSummary(
       chapterCards: chapterCards.length,
       committedChapters: index.chapters.filter(({ commitId }) => commitId !== null).length,
     },
-    worldbuilding: sorted(index.worldbuilding).map(({ id, title, order, format }) => ({
+    worldbuilding: inOrder(index.worldbuilding).map(({ id, title, order, format }) => ({
       id,
       title,
       order,
       format,
     })),
-    characterTypes: sorted(index.characterTypes).map(({ id, title, order }) => ({
+    characterTypes: inOrder(index.characterTypes).map(({ id, title, order }) => ({
       id,
       title,
       order,
     })),
-    characters: sorted(index.characters).map(({ id, name, group, order }) => ({
+    characters: inOrder(index.characters).map(({ id, name, group, order }) => ({
       id,
       name,
       group,
       order,
     })),
-    volumes: sorted(volumes).map(({ id, title, order }) => ({ id, title, order })),
-    arcs: sorted(arcs).map(({ id, title, order, volumeId }) => ({ id, title, order, volumeId })),
+    volumes: inOrder(volumes).map(({ id, title, order }) => ({ id, title, order })),
+    arcs: inOrder(arcs).map(({ id, title, order, volumeId }) => ({ id, title, order, volumeId })),
     chapterCards: chapterCards
       .toSorted((a, b) => a.narrativeOrder - b.narrativeOrder)
       .map(({ id, volumeId, title, narrativeOrder }) => {
@@ -130,10 +132,6 @@ export function createLongBookNavigationSummary(
         return { id, volumeId, title, narrativeOrder, bodyStatus, committed: commitId !== null };
       }),
   });
-}
-
-function sorted<T extends { readonly order: number }>(entries: readonly T[]): readonly T[] {
-  return entries.toSorted((a, b) => a.order - b.order);
 }
 
 function reportWrongCounts(summary: LongBookNavigationSummary, report: ReportIssue): void {
@@ -156,7 +154,7 @@ function reportWrongCounts(summary: LongBookNavigationSummary, report: ReportIss
 function reportRepeatedId(summary: LongBookNavigationSummary, report: ReportIssue): void {
   const { worldbuilding, characterTypes, characters, volumes, arcs, chapterCards } = summary;
   const lists = [worldbuilding, characterTypes, characters, volumes, arcs, chapterCards];
-  if (lists.some((list) => new Set(list.map(({ id }) => id)).size < list.length)) {
+  if (lists.some((list) => !areDistinct(list.map(({ id }) => id)))) {
     report([], "Navigation ids must be unique.");
   }
 }

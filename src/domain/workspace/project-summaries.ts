@@ -5,37 +5,27 @@ import {
   workspaceTimestampSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
+import { oncePer } from "@/domain/core/once-per";
 import { parse, type RecordOf, rules } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
-import {
-  prefixedWorkspaceIdSchema,
-  workspaceIdHasPrefix,
-  workspaceStableIdSchema,
-} from "@/domain/core/workspace-ids";
+import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import {
   assertSafeWorkspaceRelativePath,
   workspaceRelativePathSchema,
 } from "@/domain/core/workspace-paths";
 import {
-  PROJECT_PREFIX,
+  PROJECTS_FOLDER,
+  projectMatchesWorkspaceType,
   type WorkspaceType,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/index-validation";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
-import { oncePer } from "@/domain/novels/once-per";
 import {
   createLongBookNavigationSummary,
   longBookNavigationSummarySchema,
 } from "./novel-navigation";
-
-const BOOKS_FOLDER = "catalog-projects/books";
-const PROJECTS_FOLDER: Readonly<Record<WorkspaceType, string>> = {
-  short: BOOKS_FOLDER,
-  script: BOOKS_FOLDER,
-  long: "catalog-projects/long-books",
-};
 
 const countSchema = wholeNumberSchema(0);
 
@@ -144,10 +134,11 @@ function standsInItsPlace<
   },
 >(unexpectedPath: string) {
   return rules<T>(({ id, workspaceType, rootPath }, report) => {
-    if (!workspaceIdHasPrefix(id, PROJECT_PREFIX[workspaceType])) {
+    if (!projectMatchesWorkspaceType(id, workspaceType)) {
       report(["id"], "Project id/type mismatch.");
     }
-    if (rootPath !== `${PROJECTS_FOLDER[workspaceType]}/${id}`)
+    if (rootPath !== `${PROJECTS_FOLDER[workspaceType]}/${id}`) {
       report(["rootPath"], unexpectedPath);
+    }
   });
 }

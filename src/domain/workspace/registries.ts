@@ -3,6 +3,7 @@ import {
   catalogProjectRegistrationSchema,
   validateCatalogRegistrations,
 } from "@/domain/catalog/registrations";
+import { areDistinct } from "@/domain/core/distinct";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
@@ -78,10 +79,10 @@ function reportRepeatedProjects(
   projects: readonly { readonly id: string; readonly rootPath: string }[],
   report: ReportIssue,
 ): void {
-  if (new Set(projects.map(({ id }) => id)).size < projects.length) {
+  if (!areDistinct(projects.map(({ id }) => id))) {
     report(["projects"], "Duplicate project id.");
   }
-  if (new Set(projects.map(({ rootPath }) => rootPath)).size < projects.length) {
+  if (!areDistinct(projects.map(({ rootPath }) => rootPath))) {
     report(["projects"], "Duplicate project path.");
   }
 }

@@ -7,11 +7,9 @@ import {
   type WorkspaceType,
   workspaceDocumentSelectionSchema,
 } from "@/domain/core/workspace-records";
-import {
-  canonicalLongWorkspaceIndexSchema,
-  collectLongWorkspaceFileReferences,
-} from "@/domain/novels/index-validation";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { longStructureViews } from "@/domain/novels/structure-views";
 import { workspaceProjectSummarySchema } from "./project-summaries";
 import { workspaceProjectRegistrySchema } from "./registries";

@@ -1,5 +1,5 @@
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import type { WorkspaceTreeNode } from "./tree-node";
 
 type Trees = readonly WorkspaceTreeNode[];
 

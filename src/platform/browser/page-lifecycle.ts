@@ -14,6 +14,12 @@ export const pageLifecycle: AppLifecycle = {
     const ending = new AbortController();
     const until = { signal: ending.signal };
     document.addEventListener("visibilitychange", () => tell(stateOfPage()), until);
+    // A closing page has little time left, so it is told first; one that stays is told so at once.
+    const mayClose = () => {
+      tell("background");
+      setTimeout(() => tell(stateOfPage()));
+    };
+    window.addEventListener("beforeunload", mayClose, until);
     window.addEventListener("pagehide", () => tell("background"), until);
     window.addEventListener("pageshow", () => tell(stateOfPage()), until);
     return () => ending.abort();

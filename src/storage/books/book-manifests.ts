@@ -1,5 +1,6 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { serializeJson } from "@/domain/core/json-text";
+import type { BookType } from "@/domain/core/workspace-records";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
@@ -12,8 +13,6 @@ export interface BookManifestsOptions {
   readonly writer: AtomicFileWriter;
   readonly corruptBackup: CorruptFileBackup;
 }
-
-export type BookType = BookProjectManifest["bookType"];
 
 /** The manifests of short stories and scripts. None is read or checked again before it changes. */
 export class BookManifests {

@@ -15,6 +15,7 @@ import type {
 } from "@/domain/books/plot-mutations";
 import { type Conversation, conversationSchema } from "@/domain/conversation/conversation";
 import type {
+  BookType,
   WorkspaceDocumentReference,
   WorkspaceDocumentSelection,
 } from "@/domain/core/workspace-records";
@@ -30,7 +31,7 @@ import {
   selectionFilePath,
 } from "@/storage/files/project-paths";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
-import { BookManifests, type BookManifestsOptions, type BookType } from "./book-manifests";
+import { BookManifests, type BookManifestsOptions } from "./book-manifests";
 import { BookStructureRepository } from "./book-structure";
 import { createStagedProject } from "./staged-project";
 import { type BookWritingContext, BookWritingContextStorage } from "./writing-context";

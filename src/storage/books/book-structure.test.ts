@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { bookFileReferences } from "@/domain/books/book-manifest";
 import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
 import type { BookPlotStructureMutation } from "@/domain/books/plot-mutations";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
 import { booksOn, newStory, seedOf } from "../../../tests/support/books";

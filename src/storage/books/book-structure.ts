@@ -14,12 +14,9 @@ import {
 } from "@/domain/books/plot-mutations";
 import { QuillmereError } from "@/domain/core/app-error";
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
-import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
+import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
-import type { BookType } from "./book-manifests";
 import { type BookStructureFiles, bookPath, commitStructureChange } from "./structure-change";
-
-export type { BookWritingContext } from "./writing-context";
 
 export interface BookStructureOptions extends BookStructureFiles {
   readonly createOperationId: CreateOperationId;

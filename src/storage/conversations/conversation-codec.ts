@@ -15,10 +15,10 @@ import {
 import { activeConversationSession } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse, type RecordOf } from "@/domain/core/schema";
-import type { BlobNodeCache, ConversationBlobStore } from "@/storage/files/conversation-blob-store";
-import { WeightedCache } from "@/storage/files/weighted-cache";
+import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
+import { WeightedCache } from "./weighted-cache";
 
 interface StoredSession extends Stored<ConversationSession> {
   readonly messages: readonly StoredMessage[];

@@ -6,25 +6,25 @@ import {
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import { ConversationBlobStore } from "@/storage/files/conversation-blob-store";
-import {
-  CONVERSATION_DATA_DIRECTORY,
-  CONVERSATION_MAINTENANCE_FILE,
-  CONVERSATION_MIGRATION_FILE,
-} from "@/storage/files/conversation-layout";
 import { assertFileTreeEntry, type FileTreeBackend } from "@/storage/files/file-tree-backend";
 import {
   joinWorkspacePath,
   WORKSPACE_ROOT,
   workspaceParentPath,
 } from "@/storage/files/file-tree-paths";
-import { NodeDigests } from "@/storage/files/node-digests";
 import { readValidatedJson } from "@/storage/files/validated-json";
-import { WeightedCache } from "@/storage/files/weighted-cache";
+import { ConversationBlobStore } from "./conversation-blob-store";
 import { ConversationCodec, nodesOf, type StoredConversation } from "./conversation-codec";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MAINTENANCE_FILE,
+  CONVERSATION_MIGRATION_FILE,
+} from "./conversation-layout";
 import { manifestIn, manifestTextOf } from "./conversation-manifest";
 import { conversationWeight } from "./conversation-weight";
+import { NodeDigests } from "./node-digests";
 import { unreadableConversation } from "./unreadable-conversation";
+import { WeightedCache } from "./weighted-cache";
 
 /** How much of opened conversations stays in memory, in UTF-16 units or about that. */
 const REMEMBERED_WEIGHT = 4_000_000;

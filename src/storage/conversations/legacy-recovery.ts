@@ -3,14 +3,11 @@ import { conversationMigrationArchiveSchema } from "@/domain/conversation/conver
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { QuillmereError } from "@/domain/core/app-error";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import { ConversationBlobStore } from "@/storage/files/conversation-blob-store";
-import {
-  CONVERSATION_DATA_DIRECTORY,
-  CONVERSATION_MIGRATION_FILE,
-} from "@/storage/files/conversation-layout";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { readValidatedJson } from "@/storage/files/validated-json";
+import { ConversationBlobStore } from "./conversation-blob-store";
 import { ConversationFileStore } from "./conversation-file-store";
+import { CONVERSATION_DATA_DIRECTORY, CONVERSATION_MIGRATION_FILE } from "./conversation-layout";
 import { manifestIn } from "./conversation-manifest";
 import { PlannedFiles } from "./planned-files";
 

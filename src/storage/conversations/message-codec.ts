@@ -2,7 +2,7 @@ import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-
 import type { ConversationBlobReference } from "@/domain/conversation/conversation-blobs";
 import { storedConversationMessageSchema } from "@/domain/conversation/conversation-files";
 import { parse } from "@/domain/core/schema";
-import type { BlobNodeCache, ConversationBlobStore } from "@/storage/files/conversation-blob-store";
+import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
 import { decodeValue, encodeValue, longTextsIn, textReferencesIn } from "./encoded-values";
 
 /** A record as it lies on disk. */

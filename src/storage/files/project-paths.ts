@@ -1,20 +1,14 @@
-import { assertWorkspaceStableId, workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
+import { assertWorkspaceStableId } from "@/domain/core/workspace-ids";
 import {
-  PROJECT_PREFIX,
+  PROJECTS_FOLDER,
+  projectMatchesWorkspaceType,
   type WorkspaceDocumentSelection,
   type WorkspaceType,
 } from "@/domain/core/workspace-records";
 import { joinWorkspacePath } from "./file-tree-paths";
 
-/** Where works live: each in a folder named by its id. */
-export const CATALOG_PROJECTS_DIRECTORY = "catalog-projects/books";
-export const LONG_PROJECTS_DIRECTORY = "catalog-projects/long-books";
-
-const PARENT_DIRECTORY: Readonly<Record<WorkspaceType, string>> = {
-  short: CATALOG_PROJECTS_DIRECTORY,
-  script: CATALOG_PROJECTS_DIRECTORY,
-  long: LONG_PROJECTS_DIRECTORY,
-};
+export const CATALOG_PROJECTS_DIRECTORY = PROJECTS_FOLDER.short;
+export const LONG_PROJECTS_DIRECTORY = PROJECTS_FOLDER.long;
 
 /** What every work has in its folder. */
 export const PROJECT_MANIFEST_FILE = "quillmere.json";
@@ -33,10 +27,10 @@ export const PROJECT_AGENT_PROPOSAL_GENERATION_INTENT_FILE =
 
 export function projectRootPath(type: WorkspaceType, projectId: string): string {
   assertWorkspaceStableId(projectId);
-  if (!workspaceIdHasPrefix(projectId, PROJECT_PREFIX[type])) {
+  if (!projectMatchesWorkspaceType(projectId, type)) {
     throw new Error(`Project id does not match ${type}: ${projectId}`);
   }
-  return joinWorkspacePath(PARENT_DIRECTORY[type], projectId);
+  return joinWorkspacePath(PROJECTS_FOLDER[type], projectId);
 }
 
 export function projectFilePath(type: WorkspaceType, projectId: string, file: string): string {

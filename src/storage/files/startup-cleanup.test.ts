@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { cleanupRootConversationTemporaries } from "@/storage/conversations/root-conversation-temporaries";
 import { storageOn, textsIn } from "../../../tests/support/storage";
 import { ProjectOperationQueue } from "./project-operation-queue";
-import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
 import { WorkspaceStartupCleanup } from "./startup-cleanup";
 
 const BOOKS = "catalog-projects/books";

@@ -17,13 +17,10 @@ import {
   catalogEntriesPath,
   catalogManifestPath,
 } from "@/storage/files/catalog-layout";
-import {
-  catalogDirectoryNameWithSuffix,
-  sanitizeCatalogDirectoryName,
-} from "@/storage/files/catalog-names";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "@/storage/files/operation-ids";
+import { catalogDirectoryNameWithSuffix, sanitizeCatalogDirectoryName } from "./catalog-names";
 import type { ScannedCatalogProject } from "./library-scan";
 
 const MAX_ATTEMPTS = 100_000;

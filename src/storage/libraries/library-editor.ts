@@ -19,12 +19,9 @@ import {
   catalogManifestPath,
   catalogProjectEntryPath,
 } from "@/storage/files/catalog-layout";
-import {
-  catalogEntryFileNameWithSuffix,
-  sanitizeCatalogEntryFileStem,
-} from "@/storage/files/catalog-names";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/file-tree-paths";
+import { catalogEntryFileNameWithSuffix, sanitizeCatalogEntryFileStem } from "./catalog-names";
 import { openCatalogProjectSafely } from "./library-scan";
 import { formatNewSkillEntryMarkdown } from "./skill-entry-text";
 

@@ -1,5 +1,5 @@
 import { parse } from "@/domain/core/schema";
-import type { LongLedgerProjections } from "@/domain/novels/chapter-deletion";
+import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
 import {
   EMPTY_LONG_CONTINUITY_PROJECTION,
   type LongContinuityProjection,

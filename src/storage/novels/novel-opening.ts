@@ -1,7 +1,7 @@
 import { type Schema, safeParse } from "@/domain/core/schema";
-import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/index-validation";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/file-tree-paths";
 import { LONG_PROJECT_STAGING } from "@/storage/files/long-project-intent";
@@ -11,11 +11,9 @@ import type {
   LongProjectTransactions,
 } from "@/storage/files/long-project-transactions";
 import { PROJECT_MANIFEST_FILE } from "@/storage/files/project-paths";
-import { markedJson } from "./marked-json";
-import {
-  migrateMobileLongProject,
-  recoverLegacyLongBeforeMigration,
-} from "./old-formats/mobile-migration";
+import { recoverLegacyLongBeforeMigration } from "./old-formats/interrupted-append";
+import { markedJson } from "./old-formats/marked-json";
+import { migrateMobileLongProject } from "./old-formats/mobile-migration";
 import { OLD_NOVEL_COPY } from "./old-formats/old-novel-copy";
 import type { LoadedLongProject, LongProjectParseCache, LongProjectVersions } from "./parse-cache";
 

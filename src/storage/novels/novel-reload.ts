@@ -1,3 +1,4 @@
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
 import {
@@ -5,7 +6,6 @@ import {
   type LongProjectSummary,
 } from "@/domain/workspace/project-summaries";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { projectRootPath } from "@/storage/files/project-paths";
 import type { LongProjectRepository } from "./novel-repository";

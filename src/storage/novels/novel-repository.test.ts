@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { parseLongWorkspaceIndex } from "@/domain/novels/index-validation";
-import type { LongStructureMutation } from "@/domain/novels/structure-mutations";
+import type { LongStructureMutation } from "@/domain/novels/changes/structure-mutations";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { Platform } from "@/platform/platform";
 import { LONG_PROJECT_INTENT, LONG_PROJECT_STAGING } from "@/storage/files/long-project-intent";
@@ -97,12 +97,15 @@ testEveryFault("a change of the structure moves all of its files or none", {
 test("whoever looks at all novels while the author types costs neither a word nor the novel", async () => {
   const device = await deviceWithNovel();
   let minute = 0;
-  // A minute between any two saves, so that each one brings the index along.
+  // A minute between any two saves, so that the index follows each of them.
   const { novels } = novelsOn(device, () =>
     new Date(Date.UTC(2026, 1, 1, 0, minute++)).toISOString(),
   );
   const typing = async () => {
-    for (let count = 1; count <= 30; count += 1) await novels.writeDocument(BODY, `第${count}句`);
+    for (let count = 1; count <= 30; count += 1) {
+      await novels.writeDocument(BODY, `第${count}句`);
+      await novels.refreshDocumentTimes(ID);
+    }
   };
   const looking = async () => {
     for (let count = 1; count <= 60; count += 1) {
@@ -116,7 +119,7 @@ test("whoever looks at all novels while the author types costs neither a word no
   expect(await novels.readDocument(BODY)).toMatchObject({ content: "第30句" });
 });
 
-test("typing on writes the document alone, and the index follows once a minute", async () => {
+test("typing on writes the document alone; its time follows in a rest, once a minute", async () => {
   const device = await deviceWithNovel();
   let now = "2026-01-02T00:00:00.000Z";
   const files = faultyFiles(device.files);
@@ -126,24 +129,41 @@ test("typing on writes the document alone, and the index follows once a minute",
     await novels.writeDocument(BODY, text);
     return files.calls.slice(before).filter((call) => /^(?:readText|move)/.test(call));
   };
+  const revision = async () => (await novels.load(ID)).index.updatedAt;
 
   await save("雨停了。");
+  expect(await revision()).toBe(now);
   const path = `quillmere-v1/${ROOT}/${BODY.documentPath}`;
-  now = "2026-01-02T00:00:59.999Z";
-  expect(await save("雨停了。她")).toEqual([
+  const documentAlone = [
     `readText ${path}`,
     expect.stringMatching(/^readText .*body\.md\.tmp-/),
     expect.stringMatching(/^move .*body\.md\.tmp-/),
     `readText ${path}`,
-  ]);
-  expect(await save("雨停了。她")).toEqual([`readText ${path}`]);
-  expect((await novels.load(ID)).index.updatedAt).toBe("2026-01-02T00:00:00.000Z");
+  ];
+  now = "2026-01-02T00:00:59.999Z";
+  expect(await save("雨停了。她")).toEqual(documentAlone);
+  await novels.refreshDocumentTimes(ID);
+  expect(await revision()).toBe("2026-01-02T00:00:00.000Z");
 
   now = "2026-01-02T00:01:00.000Z";
-  await save("雨停了。她没有走。");
-  expect((await novels.load(ID)).index.updatedAt).toBe(now);
+  expect(await save("雨停了。她没有走。")).toEqual(documentAlone);
+  expect(await save("雨停了。她没有走。")).toEqual([`readText ${path}`]);
+  expect(await revision()).toBe("2026-01-02T00:00:00.000Z");
+  await novels.refreshDocumentTimes(ID);
+  expect(await novels.readDocument(BODY)).toMatchObject({ updatedAt: now });
+  expect(await revision()).toBe(now);
+
   await save(" \n");
   expect((await novels.load(ID)).index.chapters[4]?.bodyStatus).toBe("empty");
+});
+
+test("a rest does not take the author's change of the structure away", async () => {
+  const device = await deviceWithNovel();
+  const { novels } = novelsOn(device, () => "2026-01-02T00:00:00.000Z");
+  await novels.writeDocument(openedDocument(INDEX, "file_chapter_4:handoff"), "改");
+  const { revision } = await novels.loadStructure(ID);
+  await novels.refreshDocumentTimes(ID);
+  expect(await novels.mutateStructure(ID, revision, TO_ONE_TEXT)).toMatchObject({ projectId: ID });
 });
 
 test("a novel is read once, and again only where it has changed", async () => {

@@ -4,25 +4,26 @@ import type {
   WorkspaceDocumentSelection,
   WorkspaceFileReference,
 } from "@/domain/core/workspace-records";
+import type {
+  LongStructureMutation,
+  LongStructureSnapshot,
+} from "@/domain/novels/changes/structure-mutations";
+import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import {
+  changesLongBodyStatus,
   longDocumentMetadataIsStale,
   updateLongDocumentMetadata,
 } from "@/domain/novels/document-metadata";
-import {
-  canonicalLongWorkspaceIndexSchema,
-  collectLongWorkspaceFileReferences,
-} from "@/domain/novels/index-validation";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import {
   assertLongWorkspaceDocumentWritable,
   findLongSelectionReference,
 } from "@/domain/novels/novel-documents";
-import type {
-  LongStructureMutation,
-  LongStructureSnapshot,
-} from "@/domain/novels/structure-mutations";
-import { nextLongRevision } from "@/domain/novels/structure-plan";
+import {
+  canonicalLongWorkspaceIndexSchema,
+  collectLongWorkspaceFileReferences,
+} from "@/domain/novels/rules/index-validation";
 import { readLongStructureView } from "@/domain/novels/structure-views";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
 import { createStagedProject } from "@/storage/books/staged-project";
@@ -68,13 +69,15 @@ export interface LongProjectScan {
 /**
  * The novels on the device.
  *
- * While its author types, a save touches the document alone. The index, which names every file of
- * the novel, follows once a minute.
+ * While its author types, a save touches the document alone. The index names every file of the novel,
+ * and to store it stops the author's hands: the times in it follow when they rest.
  */
 export class LongProjectRepository {
   private readonly options: LongProjectRepositoryOptions;
   private readonly records: NovelRecords;
   private readonly structures: LongStructureStorage;
+  /** What was written while its time in the index was due, by novel and path. */
+  private readonly late = new Map<string, Map<string, WorkspaceDocumentSelection>>();
 
   constructor(options: LongProjectRepositoryOptions) {
     this.options = options;
@@ -151,12 +154,39 @@ export class LongProjectRepository {
     const path = selectionFilePath(selection);
     if ((await backend.read(path)) === content) return;
     const now = this.options.now();
-    if (longDocumentMetadataIsStale(index, reference, content, now)) {
+    if (changesLongBodyStatus(index, reference, content)) {
       const revised = updateLongDocumentMetadata(index, selection, content, now);
       await this.records.commit(manifest, revised, [[reference.path, content]]);
-    } else {
-      await writer.write(path, content);
+      return;
     }
+    await writer.write(path, content);
+    if (longDocumentMetadataIsStale(index, reference, content, now)) {
+      const late = this.late.get(selection.projectId) ?? new Map<string, typeof selection>();
+      this.late.set(selection.projectId, late.set(path, selection));
+    }
+  }
+
+  novelsWithLateTimes(): readonly string[] {
+    return [...this.late.keys()];
+  }
+
+  /** Brings the index the times that are due; for when the author neither types nor waits. */
+  async refreshDocumentTimes(projectId: string): Promise<void> {
+    const late = this.late.get(projectId);
+    if (!late) return;
+    this.late.delete(projectId);
+    const { manifest, index } = await this.load(projectId);
+    const now = this.options.now();
+    let revised = index;
+    for (const [path, selection] of late) {
+      const reference = findLongSelectionReference(manifest, index, selection);
+      if (!reference) continue; // deleted since
+      const content = await this.options.backend.read(path);
+      if (longDocumentMetadataIsStale(index, reference, content, now)) {
+        revised = updateLongDocumentMetadata(revised, selection, content, now);
+      }
+    }
+    if (revised !== index) await this.records.commit(manifest, revised);
   }
 
   async rename(projectId: string, title: string): Promise<void> {
@@ -166,6 +196,8 @@ export class LongProjectRepository {
   }
 
   loadStructure(projectId: string): Promise<LongStructureSnapshot> {
+    // Times are a new revision, and the author's change of what is shown now would be refused.
+    this.late.delete(projectId);
     return this.structures.load(projectId);
   }
 

@@ -5,20 +5,20 @@ import {
   LONG_AGENTS_MD_PATH,
   longAgentsMdCharacterCount,
 } from "@/domain/novels/agents-md";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
-import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import {
   applyLongStructureMutation,
   type LongStructureMutation,
   type LongStructureSnapshot,
   toLongStructureSnapshot,
-} from "@/domain/novels/structure-mutations";
+} from "@/domain/novels/changes/structure-mutations";
 import {
   assertLongRevision,
   type LongStructurePlan,
   type LongStructurePrewrite,
-} from "@/domain/novels/structure-plan";
-import { buildLongWorldbuildingSyncPlan } from "@/domain/novels/worldbuilding-sync";
+} from "@/domain/novels/changes/structure-plan";
+import { buildLongWorldbuildingSyncPlan } from "@/domain/novels/changes/worldbuilding-sync";
+import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import type { CreateOperationId } from "@/storage/files/operation-ids";

@@ -2,13 +2,12 @@ import { expect, test } from "vitest";
 import type { BookProjectManifest } from "@/domain/books/book-manifest";
 import { parse } from "@/domain/core/schema";
 import { smallBook } from "../../../tests/support/small-book";
+import { exportSyncBook, importSyncBook } from "./book-bridge";
 import {
   bookIdentityFromLegacy,
-  exportSyncBook,
-  importSyncBook,
   SYNC_BOOK_IDENTITY,
   syncBookIdentitySchema,
-} from "./book-bridge";
+} from "./book-identity";
 
 function describedBook(): BookProjectManifest {
   const book = smallBook();

@@ -1,6 +1,6 @@
-import { inOrder } from "@/domain/books/book-edits";
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
+import { inOrder } from "@/domain/core/in-order";
 import { parse, safeParse } from "@/domain/core/schema";
 import { stableSyncJson } from "@/domain/sync/canonical-json";
 import {
@@ -19,13 +19,6 @@ import {
   mobileId,
   SYNC_BOOK_IDENTITY,
   type SyncBookIdentity,
-} from "./book-identity";
-
-export {
-  bookIdentityFromLegacy,
-  SYNC_BOOK_IDENTITY,
-  type SyncBookIdentity,
-  syncBookIdentitySchema,
 } from "./book-identity";
 
 /** Makes the book that other devices understand of a manifest and the work's bound libraries. */

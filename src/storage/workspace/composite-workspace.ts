@@ -1,17 +1,13 @@
-import { createLegacyShortProjectTemplate } from "@/domain/books/book-template";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import type { UserPreferences } from "@/domain/preferences/preferences";
+import { createLegacyShortProjectTemplate } from "@/domain/templates/book-template";
 import { LegacyConversationUnavailableError } from "@/storage/conversations/legacy-recovery";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import {
-  type FileWorkspaceRepository,
-  type LegacyWorkspaceImportMarker,
-  shouldImportLegacyWorkspace,
-  type WorkspaceSettings,
-} from "./legacy-workspace";
+import { type LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy-import";
+import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy-workspace";
 import { type ProjectWorkspaceLoad, projectSummaries } from "./project-bootstrap";
 import type { NewProject } from "./project-creation";
 import type { ProjectWorkspaceRepository } from "./project-workspace";

@@ -9,11 +9,8 @@ import type { Platform } from "@/platform/platform";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
 import { smallBook } from "../../../tests/support/small-book";
 import { storageOn, textsIn } from "../../../tests/support/storage";
-import {
-  FileWorkspaceRepository,
-  LegacyWorkspaceImportMarker,
-  shouldImportLegacyWorkspace,
-} from "./legacy-workspace";
+import { LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy-import";
+import { FileWorkspaceRepository } from "./legacy-workspace";
 
 const THEN = "2026-01-01T00:00:00.000Z";
 const MODEL = {

@@ -4,14 +4,14 @@ import type { ModelSettings } from "@/domain/models/model-settings";
 import { DEFAULT_DOCUMENT } from "@/domain/preferences/default-document";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { Clock, Random } from "@/platform/platform";
-import { AppendTransactionCoordinator } from "@/storage/books/legacy-append-transaction";
+import { cleanupRootConversationTemporaries } from "@/storage/conversations/root-conversation-temporaries";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { WORKSPACE_ROOT } from "@/storage/files/file-tree-paths";
 import { operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { cleanupRootConversationTemporaries } from "@/storage/files/root-conversation-temporaries";
+import { AppendTransactionCoordinator } from "@/storage/workspace/appends/legacy-append-transaction";
 import { LegacyConversation } from "./legacy-conversation";
 import {
   APPEND_INTENT_FILE_NAME,
@@ -21,8 +21,6 @@ import {
   PREFERENCES_FILE_NAME,
 } from "./root-files";
 import { SettingsFiles } from "./settings-files";
-
-export { LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy-import";
 
 export interface WorkspaceSettings {
   readonly modelSettings: ModelSettings;

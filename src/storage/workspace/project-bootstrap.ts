@@ -1,5 +1,6 @@
 import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
 import { wrapStorageError } from "@/domain/core/app-error";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
 import {
   toWorkspaceProjectSummary,
@@ -7,14 +8,14 @@ import {
 } from "@/domain/workspace/project-summaries";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import type { BookProjectRepository } from "@/storage/books/book-repository";
 import type { WorkspaceStartupCleanup } from "@/storage/files/startup-cleanup";
 import type { CatalogScan } from "@/storage/libraries/library-scan";
 import type { LongProjectRepository } from "@/storage/novels/novel-repository";
 import { type ProjectRecoveryOptions, recoverProjectTransactions } from "./project-recovery";
 import type { RegistryRepository } from "./registries";
-import type { ActiveSelection, SessionRepository, WorkspaceSessionRecovery } from "./session";
+import type { ActiveSelection, SessionRepository } from "./session";
+import type { WorkspaceSessionRecovery } from "./session-recovery";
 
 /** All works as they were just loaded, and the open document with its work's conversation. */
 export interface ProjectWorkspaceLoad {

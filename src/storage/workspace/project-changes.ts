@@ -8,14 +8,14 @@ import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
-import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
-} from "@/domain/novels/structure-mutations";
+} from "@/domain/novels/changes/structure-mutations";
 import type { BookProjectRepository } from "@/storage/books/book-repository";
-import type { BookWritingContext } from "@/storage/books/book-structure";
 import { removeProject } from "@/storage/books/staged-project";
+import type { BookWritingContext } from "@/storage/books/writing-context";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
@@ -23,9 +23,8 @@ import { projectRootPath } from "@/storage/files/project-paths";
 import type { LongProjectRepository } from "@/storage/novels/novel-repository";
 import { assertProjectMutable, type ProjectLocks } from "./project-locks";
 import type { RegistryRepository } from "./registries";
-import { editableSelections, type SessionRepository, selectedSession } from "./session";
-
-type BookType = Exclude<WorkspaceType, "long">;
+import { type SessionRepository, selectedSession } from "./session";
+import { editableSelections } from "./session-recovery";
 
 export interface ProjectChangesOptions extends ProjectLocks {
   readonly backend: FileTreeBackend;

@@ -1,11 +1,11 @@
 import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
-import type { BookTemplate } from "@/domain/books/book-template";
 import { conversationSchema } from "@/domain/conversation/conversation";
 import { parse, type Schema } from "@/domain/core/schema";
-import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/index-validation";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
-import type { LongProjectTemplate } from "@/domain/novels/novel-template";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
+import type { BookTemplate } from "@/domain/templates/book-template";
+import type { LongProjectTemplate } from "@/domain/templates/novel-template";
 import {
   createCatalogProjectSummary,
   createLongProjectSummary,

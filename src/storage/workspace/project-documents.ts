@@ -33,8 +33,13 @@ export interface ProjectDocumentsOptions extends ProjectLocks {
   now(): string;
 }
 
+/** An author who has not typed for so long is thinking, or gone. */
+const AUTHOR_RESTS_MS = 10_000;
+
 /** Opens documents and saves what is written and said in works, one step at a time in each work. */
 export class ProjectDocumentCoordinator {
+  private rest: ReturnType<typeof setTimeout> | undefined;
+
   constructor(private readonly options: ProjectDocumentsOptions) {}
 
   select(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
@@ -69,10 +74,25 @@ export class ProjectDocumentCoordinator {
   }
 
   save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
+    clearTimeout(this.rest);
+    this.rest = setTimeout(() => this.refreshTimes(), AUTHOR_RESTS_MS);
     return this.options.queue.enqueue(selection.projectId, async () => {
       assertProjectMutable(this.options, selection.projectId);
       await this.worksOf(selection).writeDocument(selection, content);
     });
+  }
+
+  /** Brings novels the times of what was written in them, while nobody types or waits. */
+  async refreshTimes(): Promise<void> {
+    const { queue, longProjects } = this.options;
+    clearTimeout(this.rest);
+    const refreshed = longProjects.novelsWithLateTimes().map((projectId) =>
+      queue.enqueue(projectId, () => {
+        assertProjectMutable(this.options, projectId);
+        return longProjects.refreshDocumentTimes(projectId);
+      }),
+    );
+    await Promise.allSettled(refreshed); // a time that lags behind does no harm
   }
 
   saveConversation(

@@ -1,4 +1,3 @@
-import type { ProjectAppendTransactionCoordinator } from "@/storage/books/append-transactions";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { workspaceBaseName } from "@/storage/files/file-tree-paths";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
@@ -8,6 +7,7 @@ import {
   PROJECT_APPEND_INTENT_FILE,
   projectFilePath,
 } from "@/storage/files/project-paths";
+import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/append-transactions";
 import type { AgentTransactions, ProjectIdentity, ProjectRecovery } from "./ports";
 
 export interface ProjectRecoveryOptions {
@@ -43,13 +43,13 @@ export async function recoverProjectTransactions(
 
   if (pending.size === 0) return recoverAgent(); // nearly always, and it opens no file
   if (!AGENT_INTENTS.some((intent) => pending.has(intent))) {
-    return inOrder([recoverAgent, recoverAppend]);
+    return untilLocked([recoverAgent, recoverAppend]);
   }
-  return pending.has(APPEND_INTENT) ? recoverAgent() : inOrder([recoverAppend, recoverAgent]);
+  return pending.has(APPEND_INTENT) ? recoverAgent() : untilLocked([recoverAppend, recoverAgent]);
 }
 
 /** The second step runs only when the first has not locked the work. */
-async function inOrder(
+async function untilLocked(
   steps: readonly (() => Promise<ProjectRecovery>)[],
 ): Promise<ProjectRecovery> {
   let result: ProjectRecovery = { recovered: false, locked: false, warnings: [] };

@@ -5,7 +5,6 @@ import {
   createLongProjectSummary,
 } from "@/domain/workspace/project-summaries";
 import type { Clock, Random } from "@/platform/platform";
-import { ProjectAppendTransactionCoordinator } from "@/storage/books/append-transactions";
 import { BookProjectRepository } from "@/storage/books/book-repository";
 import { ProjectConversationRepository } from "@/storage/conversations/conversation-repository";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
@@ -16,17 +15,19 @@ import { newTokens, operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { projectRootPath } from "@/storage/files/project-paths";
 import { WorkspaceStartupCleanup } from "@/storage/files/startup-cleanup";
-import { CatalogCoordinator } from "@/storage/libraries/catalog-coordinator";
 import { CatalogProjectRepository } from "@/storage/libraries/library-projects";
 import { type LongProjectReload, reloadLongProject } from "@/storage/novels/novel-reload";
 import { LongProjectRepository } from "@/storage/novels/novel-repository";
+import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/append-transactions";
+import { CatalogCoordinator } from "./catalog-coordinator";
 import { NO_LIBRARY_SYNC, NO_MARKETPLACE, UnfinishedAgentTransactions } from "./ports";
 import { bootstrapProjectWorkspace, type ProjectWorkspaceLoad } from "./project-bootstrap";
 import { ProjectMutationCoordinator } from "./project-changes";
 import { createWorkspaceProject, type NewProject } from "./project-creation";
 import { ProjectDocumentCoordinator } from "./project-documents";
 import { RegistryRepository } from "./registries";
-import { SessionRepository, WorkspaceSessionRecovery } from "./session";
+import { SessionRepository } from "./session";
+import { WorkspaceSessionRecovery } from "./session-recovery";
 
 const CATALOG_QUEUE_KEY = "__workspace_catalog__";
 const SESSION_QUEUE_KEY = "__workspace_session__";

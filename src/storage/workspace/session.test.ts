@@ -11,12 +11,11 @@ import { smallBook } from "../../../tests/support/small-book";
 import { storageOn, textsIn } from "../../../tests/support/storage";
 import {
   type ActiveSelection,
-  editableSelections,
   SessionRepository,
   selectedSession,
-  WorkspaceSessionRecovery,
   WorkUnavailableError,
 } from "./session";
+import { editableSelections, WorkspaceSessionRecovery } from "./session-recovery";
 
 const NOW = "2026-03-01T00:00:00.000Z";
 const BOOKS = ["book_a", "book_b"].map((id) => ({ ...smallBook(), id }));

@@ -1,8 +1,8 @@
-import { inOrder } from "@/domain/books/book-edits";
 import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { DEFAULT_BOOK_PLOT_STAGES } from "@/domain/books/plot-stage-templates";
+import { inOrder } from "@/domain/core/in-order";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
-import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { BookType } from "@/domain/core/workspace-records";
 import type { WorkspaceCreationDefaults } from "@/domain/preferences/creation-defaults";
 import { portableBookSchema } from "@/domain/sync/portable-book";
 import { mergeImportedPlotDefaults, type SyncedPlotStage } from "@/domain/sync/synced-plot-stages";
@@ -18,7 +18,7 @@ import {
 } from "@/storage/sync/book-identity";
 
 type Project = Pick<WorkspaceProjectSummary, "id" | "title" | "workspaceType">;
-type Book = Project & { readonly workspaceType: Exclude<WorkspaceType, "long"> };
+type Book = Project & { readonly workspaceType: BookType };
 
 const BUILT_IN_KEYS = new Set<string>(DEFAULT_BOOK_PLOT_STAGES.map(({ key }) => key));
 const BUILT_IN_PATHS = new Set(

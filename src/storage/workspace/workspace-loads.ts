@@ -1,10 +1,10 @@
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
 import type { Conversation } from "@/domain/conversation/conversation";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { ModelSettings } from "@/domain/models/model-settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 
 /** What the storage hands to the app after it opened, created or reloaded something. */
 export interface WorkspaceView {

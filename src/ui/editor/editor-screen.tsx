@@ -3,6 +3,7 @@ import { Keyboard, Text, View } from "react-native";
 import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
+import { useLasting } from "@/ui/kit/use-lasting";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { EditorBreadcrumb } from "./breadcrumb/editor-breadcrumb";
@@ -52,9 +53,11 @@ export function EditorScreen({ active, focusRequest = 0 }: EditorScreenProps) {
     activeDocument !== null &&
     workspaceDocumentIsReadOnly(trees, activeDocument.projectId, activeDocument.documentId);
   const locked = isSwitching || readOnly;
+  const looksBusy = useLasting(isSwitching);
+  const looksLocked = looksBusy || readOnly;
 
   const { mode, selectMode } = useTextViewMode(active, defaultMode, documentKey, focusRequest);
-  const tools = useEditorTools({ active, locked, mode, selectMode });
+  const tools = useEditorTools({ active, locked: looksLocked, mode, selectMode });
   const position = useDocumentViewportSync(documentKey);
   const inputRef = useRef<EditorInput>(null);
   const canType = active && !locked && mode === "edit";
@@ -96,18 +99,18 @@ export function EditorScreen({ active, focusRequest = 0 }: EditorScreenProps) {
           <TextViewModeControl
             compact
             accessibilityLabel="正文显示模式"
-            disabled={isSwitching}
+            disabled={looksBusy}
             value={mode}
             onChange={changeMode}
           />
-          <EditorTextTools tools={tools} disabled={!active || isSwitching} />
+          <EditorTextTools tools={tools} disabled={!active || looksBusy} />
         </View>
         <View style={styles.toolbarStatus}>
           <OpenDocumentSaveStatus />
           <CharacterCount key={documentKey} text={workspaceText} style={styles.countLabel} />
         </View>
       </View>
-      {tools.panel && <EditorFindPanel tools={tools} locked={locked} />}
+      {tools.panel && <EditorFindPanel tools={tools} locked={looksLocked} />}
       {mode === "preview" ? (
         <DocumentPreview
           key={documentKey}
@@ -129,7 +132,7 @@ export function EditorScreen({ active, focusRequest = 0 }: EditorScreenProps) {
           reading={reading}
           tapToType={inputProps}
           position={position}
-          style={locked && styles.editorLocked}
+          style={looksLocked && styles.editorLocked}
         />
       )}
     </View>

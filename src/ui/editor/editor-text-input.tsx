@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { MatchLayer, type MatchLayerHandle } from "./match-layer";
 import type { EditorTools } from "./use-editor-tools";
@@ -15,7 +15,10 @@ type EditorTextInputProps = Omit<
 /** The text under the author's hands, with the matches of a search painted behind it. */
 export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps) {
   const { inputRef, text, reading } = field;
-  const { matches, matchIndex, selectionRequest } = tools;
+  const { matchIndex, selectionRequest } = tools;
+  // Painted a moment after the letter: the layer lays out the whole text once more.
+  const matches = useDeferredValue(tools.matches);
+  const activeIndex = useDeferredValue(matchIndex);
   const layerRef = useRef<MatchLayerHandle>(null);
   const offset = useRef(0);
   const hasMatches = matches.length > 0;
@@ -24,11 +27,14 @@ export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps
     if (hasMatches) layerRef.current?.scrollTo(offset.current);
   }, [hasMatches]);
 
-  // Followed once and then let go: a selection that is kept on a field jumps under fast typing.
+  // Followed once and then let go: a selection that is kept on a field jumps under fast typing. The
+  // phone's field does not report one that it was given while the author searches elsewhere.
+  const { changeSelection } = tools;
   useEffect(() => {
     if (!selectionRequest) return;
     inputRef.current?.setSelection(selectionRequest.start, selectionRequest.end);
-  }, [inputRef, selectionRequest]);
+    changeSelection(selectionRequest);
+  }, [inputRef, selectionRequest, changeSelection]);
 
   return (
     <View style={[styles.surface, style]}>
@@ -37,7 +43,7 @@ export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps
           ref={layerRef}
           text={text}
           matches={matches}
-          activeIndex={matchIndex}
+          activeIndex={activeIndex}
           reading={reading}
         />
       )}

@@ -50,7 +50,7 @@ export function EditorTextTools({ tools, disabled }: EditorTextToolsProps) {
 }
 
 const styles = StyleSheet.create({
-  group: { flexDirection: "row", alignItems: "center", gap: 2 },
+  group: { flexDirection: "row", alignItems: "center" },
   separator: {
     width: StyleSheet.hairlineWidth,
     height: 16,

@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useState } from "react";
+import { type Ref, useDeferredValue, useImperativeHandle, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 import { useTheme } from "@/ui/theme/theme-provider";
@@ -25,7 +25,7 @@ const PAINTED_AROUND = 3000;
 /** Paints the matches behind the field: the same text in the same style, with unseen letters. */
 export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
   const { colors } = useTheme();
-  const content = useContent(text);
+  const content = useDeferredValue(useContent(text));
   const [offset, setOffset] = useState(0);
   const [height, setHeight] = useState(0);
   useImperativeHandle(ref, () => ({ scrollTo: setOffset }));
@@ -44,6 +44,7 @@ export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLa
       style={[StyleSheet.absoluteFill, styles.window]}
     >
       <Text
+        textBreakStrategy="simple" // as the field breaks it
         onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
         style={[styles.text, reading, { transform: [{ translateY: -offset }] }]}
       >
@@ -63,6 +64,11 @@ export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLa
 }
 
 const styles = StyleSheet.create({
-  window: { overflow: "hidden", pointerEvents: "none" },
-  text: { color: "transparent", ...WRITING_PADDING },
+  window: {
+    top: WRITING_PADDING.paddingTop, // the field shows no text above and below
+    bottom: WRITING_PADDING.paddingTop,
+    overflow: "hidden",
+    pointerEvents: "none",
+  },
+  text: { color: "transparent", paddingHorizontal: WRITING_PADDING.paddingHorizontal },
 });

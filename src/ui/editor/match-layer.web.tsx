@@ -1,4 +1,4 @@
-import { useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { useDeferredValue, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { useContent } from "./edited-text";
 import type { MatchLayerProps } from "./match-layer";
@@ -8,7 +8,7 @@ import { writingTextStyle } from "./writing-text-style";
 /** The text once more, unseen; the browser paints the matches onto it without an element for each. */
 export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
   const { colors } = useTheme();
-  const content = useContent(text);
+  const content = useDeferredValue(useContent(text));
   const layerRef = useRef<HTMLDivElement>(null);
 
   useImperativeHandle(ref, () => ({

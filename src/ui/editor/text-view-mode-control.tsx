@@ -73,7 +73,7 @@ export function TextViewModeControl({
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    bar: { flexDirection: "row", gap: spacing.xxs },
+    bar: { flexDirection: "row" },
     barOption: {
       height: control.iconButton,
       minWidth: 40,

@@ -50,6 +50,8 @@ export function useEditorViewportRestore({
 
   return {
     apply,
+    /** What scrolls meanwhile is not the author. */
+    isUnderWay: () => target.current !== null,
     /** Typing has begun, and its caret is the author's. */
     end,
     /** Puts the caret back while the place is being restored; false for the author's own selections. */

@@ -31,9 +31,14 @@ export interface WritingFieldProps {
   readonly onRedo: () => void;
 }
 
-/** The phone's own multi-line field. One plain style and no spans, or long texts slow it down. */
+/**
+ * The phone's own multi-line field. One plain style and no spans, or long texts slow it down.
+ *
+ * It is never disabled, since Android scrolls no disabled field: a text that takes no changes opens
+ * no keyboard, and gets back what it was when something is pasted into it.
+ */
 export function WritingField(props: WritingFieldProps) {
-  const { inputRef, text, editable, tapToType, position } = props;
+  const { inputRef, text, tapToType, position } = props;
   const { colors } = useTheme();
   const restore = useEditorViewportRestore(props);
   const heights = useRef({ content: 0, viewport: 0 });
@@ -48,6 +53,7 @@ export function WritingField(props: WritingFieldProps) {
       autoCorrect
       autoCapitalize="sentences"
       textAlignVertical="top"
+      textBreakStrategy="simple" // or typing moves the words in the lines above
       underlineColorAndroid="transparent"
       aria-label={props.label}
       accessibilityHint={props.hint}
@@ -55,8 +61,6 @@ export function WritingField(props: WritingFieldProps) {
       onAccessibilityAction={({ nativeEvent }) => {
         if (nativeEvent.actionName === "activate") tapToType.onAccessibilityTap();
       }}
-      aria-disabled={!editable}
-      editable={editable}
       placeholder={props.placeholder}
       placeholderTextColor={colors.faint}
       selectionColor={colors.primary}
@@ -80,11 +84,16 @@ export function WritingField(props: WritingFieldProps) {
         const { content, viewport } = heights.current;
         tapToType.onScroll();
         props.onScrollTo(y);
-        if (content > 0) position.noteProgress(viewportProgress(y, content, viewport));
+        if (content > 0 && !restore.isUnderWay()) {
+          position.noteProgress(viewportProgress(y, content, viewport));
+        }
       }}
       style={[styles.field, props.reading, { color: colors.ink }]}
     />
   );
 }
 
-const styles = StyleSheet.create({ field: { flex: 1, ...WRITING_PADDING } });
+const styles = StyleSheet.create({
+  // Android shows no text in the padding while it scrolls.
+  field: { flex: 1, ...WRITING_PADDING, paddingBottom: WRITING_PADDING.paddingTop },
+});

@@ -4,12 +4,15 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
+  useState,
   useSyncExternalStore,
 } from "react";
 import { useTheme } from "@/ui/theme/theme-provider";
+import { AfterDrawing } from "./after-drawing.web";
 import { positionShown, rangeInText, withoutReturns, withShownChange } from "./carriage-returns";
 import { bringLineIntoView } from "./line-in-view";
 import type { TextRange } from "./text-history";
+import { useTypingEvents } from "./use-typing-events.web";
 import {
   offsetFromViewportProgress,
   textRangeFromViewportProgress,
@@ -44,6 +47,13 @@ export function WritingField(props: WritingFieldProps) {
     if (!props.onChangeText(content, selectionIn(area, content))) show(area, before);
   };
 
+  // A letter is on the screen first; that the app hears of it a moment later nobody can notice.
+  const handOverNow = useEffectEvent(() => {
+    if (areaRef.current) handOver(areaRef.current);
+  });
+  const [typed] = useState(() => new AfterDrawing(() => handOverNow()));
+  useLayoutEffect(() => typed.watch(), [typed]);
+
   /** A text that changes elsewhere, by undo or a new document, comes from the app. */
   const follow = useEffectEvent(() => {
     const area = areaRef.current;
@@ -76,6 +86,19 @@ export function WritingField(props: WritingFieldProps) {
       bringLineIntoView(area, last);
     },
   }));
+
+  useTypingEvents(areaRef, (type) => {
+    if (type === "keydown") tapToType.onKeyPress();
+    const area = areaRef.current;
+    if (!area || isComposing.current) return;
+    if (type === "input") {
+      typed.due();
+      return;
+    }
+    // A caret that comes before its letter would be one place off; it comes along with the letter.
+    if (type === "selectionchange" && typed.isDue) return;
+    if (type !== "keyup") props.onChangeSelection(selectionIn(area, agreed.current));
+  });
 
   const onKeyDown = (event: KeyboardEvent) => {
     const shortcut = isComposing.current ? null : historyShortcut(event);
@@ -112,14 +135,6 @@ export function WritingField(props: WritingFieldProps) {
         onCompositionEnd={({ currentTarget }) => {
           isComposing.current = false;
           handOver(currentTarget);
-        }}
-        onInput={({ currentTarget }) => {
-          if (!isComposing.current) handOver(currentTarget);
-        }}
-        onSelect={({ currentTarget }) => {
-          if (!isComposing.current) {
-            props.onChangeSelection(selectionIn(currentTarget, agreed.current));
-          }
         }}
         onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
           tapToType.onScroll();

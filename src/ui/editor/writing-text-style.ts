@@ -10,11 +10,11 @@ export const WRITING_TEXT_STYLE = `
     padding: ${WRITING_PADDING.paddingTop}px ${WRITING_PADDING.paddingHorizontal}px ${WRITING_PADDING.paddingBottom}px;
     white-space: pre-wrap; overflow-wrap: break-word; overflow: hidden scroll; scrollbar-width: thin;
   }
-  .writing-field, .writing-matches { position: absolute; inset: 0; width: 100%; height: 100%; }
-  .writing-field {
-    resize: none; outline: none; background: transparent;
+  .writing-field, .writing-matches {
+    position: absolute; inset: 0; width: 100%; height: 100%;
     contain: strict; /* a letter lays out the field, not the page */
   }
+  .writing-field { resize: none; outline: none; background: transparent; }
   .writing-field::placeholder { color: inherit; opacity: 0.45; }
   .writing-matches { color: transparent; pointer-events: none; }
 `;

@@ -1,6 +1,7 @@
 import { type ComponentProps, useState } from "react";
 import { TextInput, View } from "react-native";
 import { useComponentTheme } from "./component-theme";
+import { growingField } from "./growing-field";
 
 /** The platform's text field in a frame that shows the focus. */
 export function FormTextInput({
@@ -24,7 +25,12 @@ export function FormTextInput({
           setFocused(false);
           onBlur?.(event);
         }}
-        style={[styles.input, style, focused && styles.inputFocused]}
+        style={[
+          styles.input,
+          field.multiline && growingField,
+          style,
+          focused && styles.inputFocused,
+        ]}
       />
     </View>
   );

@@ -1,9 +1,10 @@
-import { type Href, useRouter } from "expo-router";
+import { type Href, useIsFocused, useRouter } from "expo-router";
 import type { ReactNode } from "react";
 import { StyleSheet } from "react-native";
 import { SafeAreaView } from "react-native-safe-area-context";
 import { IconButton } from "@/ui/kit/icon-button";
 import { ScreenHeader } from "@/ui/kit/screen-header";
+import { useReturnedFocus } from "@/ui/kit/use-returned-focus";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 interface SettingsScreenProps {
@@ -26,6 +27,7 @@ export function SettingsScreen({
 }: SettingsScreenProps) {
   const styles = useStyles();
   const goBack = useGoBack(parent);
+  useReturnedFocus(!useIsFocused());
   return (
     <SafeAreaView style={styles.screen}>
       <ScreenHeader

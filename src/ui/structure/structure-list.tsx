@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { FlatList, StyleSheet, Text, View } from "react-native";
+import { InertView } from "@/ui/kit/inert-view";
 import { spacing } from "@/ui/theme/design-tokens";
-import { InertView } from "@/ui/workspace/inert-view";
 import { useStructureStyles } from "./structure-styles";
 import { useKeptFocus } from "./use-kept-focus";
 

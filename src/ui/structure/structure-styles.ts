@@ -99,7 +99,7 @@ export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
     formDescription: { ...typography.caption, lineHeight: 19, color: colors.muted },
     formAction: { flex: 1, minWidth: 0 },
     formatOptions: { gap: spacing.sm },
-    multilineInput: { minHeight: 104, textAlignVertical: "top" },
+    multilineInput: { minHeight: 104, lineHeight: 20, textAlignVertical: "top" },
     // A long text scrolls inside, above its button.
     writingContextInput: {
       minHeight: 280,

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Keyboard, ScrollView, StyleSheet } from "react-native";
-import { InertView } from "./inert-view";
+import { InertView } from "@/ui/kit/inert-view";
 import { useReduceMotion } from "./use-reduce-motion";
 import {
   getWorkspaceModeAfterDrag,

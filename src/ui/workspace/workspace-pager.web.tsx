@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Keyboard, StyleSheet } from "react-native";
-import { InertView } from "./inert-view";
+import { InertView } from "@/ui/kit/inert-view";
 import { getWorkspaceModeAfterDrag, getWorkspacePageOffset } from "./workspace-modes";
 import type { WorkspacePagerProps } from "./workspace-pager";
 

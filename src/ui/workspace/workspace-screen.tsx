@@ -2,10 +2,10 @@ import { useState } from "react";
 import { Keyboard, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { EditorScreen } from "@/ui/editor/editor-screen";
+import { InertView } from "@/ui/kit/inert-view";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard-avoiding-container";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { WorkspaceDrawer } from "./drawer/workspace-drawer";
-import { InertView } from "./inert-view";
 import { useWorkspaceDrawerNavigation } from "./use-workspace-drawer-navigation";
 import { WorkspaceHeader } from "./workspace-header";
 

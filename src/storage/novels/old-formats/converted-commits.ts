@@ -1,5 +1,6 @@
+import { grouped } from "@/domain/core/grouped";
 import { parse } from "@/domain/core/schema";
-import type { LongLedgerCommit } from "@/domain/novels/chapters";
+import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
 import {
   type LongLedgerCommitRecord,
   LongLedgerCommitRecordSchema,
@@ -7,7 +8,6 @@ import {
 import { longLedgerCommitFileId } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { longBodyDirectory } from "@/domain/novels/long-layout";
-import { grouped } from "./grouped";
 import type { MovedFiles } from "./moved-files";
 import type { OldCommit } from "./version-2-records";
 

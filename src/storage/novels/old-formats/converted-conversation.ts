@@ -4,7 +4,7 @@ import { conversationFileManifestSchema } from "@/domain/conversation/conversati
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { safeParse } from "@/domain/core/schema";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
-import { markedJson } from "@/storage/novels/marked-json";
+import { markedJson } from "./marked-json";
 
 /**
  * Lets each reply of a novel's chat name the document that it was written for by its new id. Nothing

@@ -1,10 +1,9 @@
 import { parse } from "@/domain/core/schema";
-import { withRecordedThrough } from "@/domain/novels/chapter-order";
+import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
+import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import type { LongCharacterFiles } from "@/domain/novels/characters";
 import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
-import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/index-validation";
-import { numberWithin, sortAndNumber } from "@/domain/novels/kept-parts";
 import {
   LONG_BOOK_LINE_FILE_ID,
   LONG_CHARACTER_OVERVIEW_FILE_ID,
@@ -18,6 +17,7 @@ import {
   canonicalCharacterFiles,
   longChapterContinuityFilePath,
 } from "@/domain/novels/long-layout";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
 import {
   worldbuildingContent,

@@ -1,8 +1,9 @@
+import { grouped } from "@/domain/core/grouped";
+import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
 import {
   deriveLongForeshadowingStatusFromCommittedBeats,
   type LongForeshadowing,
 } from "@/domain/novels/foreshadowing";
-import { numberWithin, sortAndNumber } from "@/domain/novels/kept-parts";
 import { longStoryPlotBodyFileId } from "@/domain/novels/long-files";
 import type { LongPlot } from "@/domain/novels/long-index";
 import { longBodyDirectory } from "@/domain/novels/long-layout";
@@ -12,7 +13,6 @@ import type {
   LongNarrativePlacement,
   LongStoryEvent,
 } from "@/domain/novels/plot";
-import { grouped } from "./grouped";
 import { type LedgerDecisions, ledgerDecisions } from "./ledger-decisions";
 import type { MovedFiles } from "./moved-files";
 import type { OldConnection, SecondIndex } from "./version-2-records";

@@ -1,6 +1,6 @@
+import { grouped } from "@/domain/core/grouped";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import type { LongNarrativePlacement } from "@/domain/novels/plot";
-import { grouped } from "./grouped";
 import type { OldBeat, OldCommit, OldPlacement } from "./version-2-records";
 
 export interface LedgerDecisions {

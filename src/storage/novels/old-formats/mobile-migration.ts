@@ -11,18 +11,15 @@ import {
   PROJECT_CONVERSATION_FILE,
   PROJECT_MANIFEST_FILE,
 } from "@/storage/files/project-paths";
-import { markedJson } from "@/storage/novels/marked-json";
 import { convertedConversation } from "./converted-conversation";
 import { convertedManifest } from "./converted-manifest";
 import { convertedNovel } from "./converted-novel";
+import { markedJson } from "./marked-json";
 import { MovedFiles } from "./moved-files";
 import { longProjectManifestSchema } from "./old-manifest";
 import { oldNovelCopies } from "./old-novel-copy";
 import { MOVED_FILES } from "./selection-redirect";
 import { parseOrMigrateLongWorkspaceIndexV2 } from "./version-2";
-
-// The step before the migration; whoever opens an old novel takes both.
-export { recoverLegacyLongBeforeMigration } from "./interrupted-append";
 
 export interface MigratedNovel {
   readonly manifest: LongProjectManifest;

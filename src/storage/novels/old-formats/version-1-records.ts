@@ -132,7 +132,6 @@ export const longChapterFilesSchema = v.strictObject({
   bodyStatus: v.picklist(["empty", "written"]),
   commitId: v.nullable(prefixedWorkspaceIdSchema("commit")),
 });
-export type OldChapterFiles = RecordOf<typeof longChapterFilesSchema>;
 
 export const commitEntries = {
   id: prefixedWorkspaceIdSchema("commit"),

@@ -23,7 +23,6 @@ export const longStoryEventV2Schema = v.strictObject({
   summary: proseSchema,
   file: markdownFileSchema,
 });
-export type OldEvent = RecordOf<typeof longStoryEventV2Schema>;
 
 export const longEventConnectionV2Schema = v.pipe(
   v.strictObject({

@@ -1,6 +1,6 @@
 import { areDistinct } from "@/domain/core/distinct";
+import { grouped } from "@/domain/core/grouped";
 import type { ReportIssue } from "@/domain/core/schema";
-import { grouped } from "./grouped";
 import {
   hasSoundHandoff,
   idsOf,

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { toLongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import { toLongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import { generatedNovel } from "../../../../tests/support/novel";
 import {
   type ChapterDraftPatch,

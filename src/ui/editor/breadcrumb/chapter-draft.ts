@@ -1,5 +1,5 @@
-import type { LongChapterMutation } from "@/domain/novels/chapter-mutations";
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 
 /** What the author has made of a chapter in its dialog, beside what was there when it opened. */
 export interface ChapterDraft {

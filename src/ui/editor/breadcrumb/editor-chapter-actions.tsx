@@ -1,9 +1,10 @@
 import { useRef, useState } from "react";
 import type { View } from "react-native";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { chapterCardIdForDocument } from "@/domain/novels/chapter-mutations";
+import { chapterCardIdForDocument } from "@/domain/novels/changes/chapter-mutations";
 import { frameInWindow } from "@/ui/kit/frame-in-window";
 import { IconButton } from "@/ui/kit/icon-button";
+import { useLasting } from "@/ui/kit/use-lasting";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
 import {
   WorkspaceTreeActionMenu,
@@ -40,6 +41,7 @@ interface ChapterActionsProps {
 function ChapterActions({ projectId, chapterId }: ChapterActionsProps) {
   const chapter = useChapterActions(projectId, chapterId);
   const { dialog, locked, pending } = chapter;
+  const looksLocked = useLasting(locked);
   const buttonRef = useRef<View>(null);
   const [anchor, setAnchor] = useState<WorkspaceMenuAnchor | null>(null);
 
@@ -58,7 +60,7 @@ function ChapterActions({ projectId, chapterId }: ChapterActionsProps) {
         icon="more"
         accessibilityLabel="更多操作"
         busy={isWorking}
-        disabled={locked}
+        disabled={looksLocked}
         expanded={anchor !== null}
         selected={anchor !== null}
         onPress={() => void openMenu()}

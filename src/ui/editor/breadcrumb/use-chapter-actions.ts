@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { LongChapterMutation } from "@/domain/novels/chapter-mutations";
+import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import {

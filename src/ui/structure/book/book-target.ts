@@ -1,8 +1,8 @@
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookType } from "@/domain/core/workspace-records";
 
 /** The short story or script whose structure is open. */
 export interface BookTarget {
   readonly projectId: string;
   readonly title: string;
-  readonly workspaceType: BookProjectManifest["bookType"];
+  readonly workspaceType: BookType;
 }

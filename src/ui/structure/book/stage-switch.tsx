@@ -2,6 +2,7 @@ import { Pressable } from "react-native";
 import type { BookPlotStage } from "@/domain/books/book-manifest";
 import { SettingsToggle } from "@/ui/kit/settings-toggle";
 import { TouchMargin } from "@/ui/kit/touch-margin";
+import { radii } from "@/ui/theme/design-tokens";
 
 interface StageSwitchProps {
   readonly stage: BookPlotStage;
@@ -21,6 +22,7 @@ export function StageSwitch({ stage: { title, enabled }, disabled, onChange }: S
       disabled={disabled}
       hitSlop={TOUCH_MARGIN}
       onPress={() => onChange(!enabled)}
+      style={{ borderRadius: radii.round }} // for the ring of the focus
     >
       <TouchMargin by={TOUCH_MARGIN} />
       <SettingsToggle neutral value={enabled} />

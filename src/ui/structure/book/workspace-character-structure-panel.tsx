@@ -5,6 +5,7 @@ import type { BookCharacterStructureMutation } from "@/domain/books/character-mu
 import { currentState } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/app-button";
 import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 import { FormatOptions } from "@/ui/structure/format-options";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { StructureList } from "@/ui/structure/structure-list";
@@ -86,7 +87,7 @@ export function WorkspaceCharacterStructurePanel({
   const remove = async ({ id, title }: BookCharacterItem) => {
     const confirmed = await confirm({
       title: "删除人物条目？",
-      message: `“${title}”及对应 Markdown 内容会被永久删除，此操作无法撤销。`,
+      message: `${quotedTitle(title)}及对应 Markdown 内容会被永久删除，此操作无法撤销。`,
       confirmLabel: "删除",
       destructive: true,
     });

@@ -1,13 +1,12 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
 import type { BookPlotStage } from "@/domain/books/book-manifest";
-import {
-  type BookPlotStructureMutation,
-  MAX_BOOK_PLOT_STAGES,
-} from "@/domain/books/plot-mutations";
+import { MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
+import type { BookPlotStructureMutation } from "@/domain/books/plot-mutations";
 import { currentState } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/app-button";
 import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { StructureList } from "@/ui/structure/structure-list";
 import { StructureLoading } from "@/ui/structure/structure-loading";
@@ -56,7 +55,7 @@ export function WorkspacePlotStructurePanel({
   const remove = async ({ id, title }: BookPlotStage) => {
     const confirmed = await confirm({
       title: "删除剧情结构？",
-      message: `“${title}”及对应 Markdown 内容会被永久删除，此操作无法撤销。`,
+      message: `${quotedTitle(title)}及对应 Markdown 内容会被永久删除，此操作无法撤销。`,
       confirmLabel: "删除",
       destructive: true,
     });

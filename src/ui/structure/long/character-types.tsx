@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 import { StructureRow } from "@/ui/structure/structure-row";
 import { FoundationList } from "./foundation-list";
 import type { OnMutation } from "./use-long-structure";
@@ -34,7 +35,7 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
     if (!heir) return;
     const moved =
       characterCount > 0
-        ? `其中 ${characterCount} 个人物会移动到“${heir.title}”。`
+        ? `其中 ${characterCount} 个人物会移动到${quotedTitle(heir.title)}。`
         : "该类型下没有人物。";
     const confirmed = await confirm({
       title: "删除人物类型？",

@@ -1,4 +1,4 @@
-import type { LongStructureMutation } from "@/domain/novels/structure-mutations";
+import type { LongStructureMutation } from "@/domain/novels/changes/structure-mutations";
 import { currentState } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { reasonOr, useStoredStructure } from "@/ui/structure/use-stored-structure";

@@ -1,14 +1,14 @@
 import { useState } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 import {
-  confirmLongWritingContextUpgrade,
-  previewLongWritingContextUpgrade,
-} from "@/domain/books/writing-contexts";
-import {
   LONG_AGENTS_MD_MAX_CHARACTERS,
   longAgentsMdCharacterCount,
 } from "@/domain/novels/agents-md";
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
+import {
+  confirmLongWritingContextUpgrade,
+  previewLongWritingContextUpgrade,
+} from "@/domain/novels/long-writing-context";
 import { AppButton } from "@/ui/kit/app-button";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { useStructureStyles } from "@/ui/structure/structure-styles";

@@ -1,5 +1,5 @@
 import { ScrollView } from "react-native";
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
 import { LongFeatureSetting } from "./long-feature-setting";

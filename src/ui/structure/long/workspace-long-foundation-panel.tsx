@@ -1,4 +1,4 @@
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import { StructureTabs } from "@/ui/structure/structure-tab";
 import { CharacterTypes } from "./character-types";
 import type { OnMutation } from "./use-long-structure";

@@ -4,6 +4,7 @@ import { AppButton } from "@/ui/kit/app-button";
 import { AppIcon } from "@/ui/kit/app-icon";
 import { IconButton } from "@/ui/kit/icon-button";
 import { ModalLayer } from "@/ui/kit/modal-layer";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
 import { useKeptFocus } from "@/ui/structure/use-kept-focus";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -99,7 +100,7 @@ export function WorkspaceLongWorldbuildingSyncDialog({
           {selected ? (
             <View style={styles.summary}>
               <Text style={styles.summaryText}>
-                {`将读取“${selected.title}”的全部世界观分类及 Markdown 正文。`}
+                {`将读取${quotedTitle(selected.title)}的全部世界观分类及 Markdown 正文。`}
               </Text>
               {impact && (
                 <Text aria-live="polite" style={[styles.summaryText, styles.impact]}>

@@ -1,8 +1,9 @@
 import { type ReactNode, useState } from "react";
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import type { LongWorldbuildingFormat } from "@/domain/novels/worldbuilding";
 import { AppButton } from "@/ui/kit/app-button";
 import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 import { StructureRow } from "@/ui/structure/structure-row";
 import { FoundationList } from "./foundation-list";
 import type { OnMutation } from "./use-long-structure";
@@ -44,7 +45,7 @@ export function WorldbuildingCategories({
   const remove = async ({ id, title }: Category) => {
     const confirmed = await confirm({
       title: "删除世界观分类？",
-      message: `“${title}”及其全部 Markdown 内容会被永久删除。`,
+      message: `${quotedTitle(title)}及其全部 Markdown 内容会被永久删除。`,
       confirmLabel: "删除",
       destructive: true,
     });

@@ -1,4 +1,4 @@
-import type { LongStructureSnapshot } from "@/domain/novels/structure-mutations";
+import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 
 /** A novel whose worldbuilding can be taken over. */

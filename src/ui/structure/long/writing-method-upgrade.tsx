@@ -1,5 +1,5 @@
 import { StyleSheet, View } from "react-native";
-import type { LongWritingContextUpgrade } from "@/domain/books/writing-contexts";
+import type { LongWritingContextUpgrade } from "@/domain/novels/long-writing-context";
 import { AgentProposalDiff } from "@/ui/diff/agent-proposal-diff";
 import { AppButton } from "@/ui/kit/app-button";
 import { StructureIntro } from "@/ui/structure/structure-intro";

@@ -1,6 +1,6 @@
+import { oncePer } from "@/domain/core/once-per";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { oncePer } from "@/domain/novels/once-per";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import { workspaceTypeLabels } from "@/ui/workspace/projects/workspace-type-labels";
 import { projectConversationStageTree, type StageNode } from "./stage-tree";
 

@@ -1,4 +1,5 @@
-import { FlatList, Pressable, StyleSheet, Text, View } from "react-native";
+import { useState } from "react";
+import { FlatList, Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/app-icon";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
@@ -23,6 +24,10 @@ interface PickerOptionListProps {
   readonly onSelect: (option: PickerOption) => void;
 }
 
+/** So many options stay in view above the chosen one. */
+const OPTIONS_ABOVE = 2;
+
+/** Stands at the chosen option when it appears: an author may have hundreds of works. */
 export function PickerOptionList({
   options,
   icon,
@@ -31,10 +36,20 @@ export function PickerOptionList({
   onSelect,
 }: PickerOptionListProps) {
   const styles = useStyles();
+  const height = useRowHeight();
+  const [firstOption] = useState(() =>
+    Math.max(0, options.findIndex(({ id }) => id === selectedId) - OPTIONS_ABOVE),
+  );
   return (
     <FlatList
       data={options}
       keyExtractor={({ id }) => id}
+      getItemLayout={(_, index) => ({
+        index,
+        length: height,
+        offset: spacing.sm + height * index,
+      })}
+      initialScrollIndex={firstOption}
       renderItem={({ item }) => (
         <OptionRow
           option={item}
@@ -50,6 +65,17 @@ export function PickerOptionList({
     />
   );
 }
+
+/** All rows are as high, so that the place of each is known without drawing it. */
+function useRowHeight(): number {
+  const { fontScale } = useWindowDimensions();
+  const texts = LABEL_LINE_HEIGHT + DETAIL_LINE_HEIGHT;
+  return Math.max(MINIMUM_ROW_HEIGHT, Math.ceil(texts * fontScale) + 2 * spacing.xs);
+}
+
+const MINIMUM_ROW_HEIGHT = 62;
+const LABEL_LINE_HEIGHT = 18;
+const DETAIL_LINE_HEIGHT = 14;
 
 interface OptionRowProps {
   readonly option: PickerOption;
@@ -97,7 +123,7 @@ const useStyles = themedStyles((colors) =>
     rows: { padding: spacing.sm },
     empty: { ...typography.caption, color: colors.muted, padding: spacing.lg },
     row: {
-      minHeight: 62,
+      minHeight: MINIMUM_ROW_HEIGHT,
       flexDirection: "row",
       alignItems: "center",
       gap: spacing.md,
@@ -116,7 +142,17 @@ const useStyles = themedStyles((colors) =>
       backgroundColor: colors.surfaceMuted,
     },
     texts: { flex: 1, minWidth: 0 },
-    label: { ...typography.heading, fontSize: 12, lineHeight: 18, color: colors.ink },
-    detail: { ...typography.caption, fontSize: 10, lineHeight: 14, color: colors.muted },
+    label: {
+      ...typography.heading,
+      fontSize: 12,
+      lineHeight: LABEL_LINE_HEIGHT,
+      color: colors.ink,
+    },
+    detail: {
+      ...typography.caption,
+      fontSize: 10,
+      lineHeight: DETAIL_LINE_HEIGHT,
+      color: colors.muted,
+    },
   }),
 );

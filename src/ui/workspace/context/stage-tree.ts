@@ -1,5 +1,5 @@
-import { oncePer } from "@/domain/novels/once-per";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import { oncePer } from "@/domain/core/once-per";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 
 /** A group or document of a work, as the pickers offer it. */
 export interface StageNode {

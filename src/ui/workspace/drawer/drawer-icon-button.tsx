@@ -4,7 +4,7 @@ import { AppIcon, type IconName } from "@/ui/kit/app-icon";
 import { control, radii } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import { moveFocus } from "./layer-focus";
+import { moveFocus } from "./move-focus";
 
 interface DrawerIconButtonProps {
   readonly icon: IconName;

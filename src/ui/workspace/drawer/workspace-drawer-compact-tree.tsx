@@ -128,7 +128,7 @@ const useStyles = themedStyles((colors) =>
     pressed: { backgroundColor: colors.surfaceHover },
     label: { ...typography.caption, flex: 1, color: colors.muted },
     count: { ...typography.micro, color: colors.faint },
-    chevron: { width: 20, alignItems: "center" },
+    chevron: { width: control.iconButton, alignItems: "center" },
     works: { paddingLeft: spacing.md },
   }),
 );

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { Platform, Pressable, StyleSheet, View } from "react-native";
+import { InertView } from "@/ui/kit/inert-view";
+import { useReturnedFocus } from "@/ui/kit/use-returned-focus";
 import { useTheme } from "@/ui/theme/theme-provider";
-import { InertView } from "@/ui/workspace/inert-view";
 import { useReduceMotion } from "@/ui/workspace/use-reduce-motion";
 import { DrawerSlide } from "./drawer-slide";
-import { useReturnedFocus } from "./layer-focus";
 import { useLayerClosing } from "./use-layer-closing";
 
 interface WorkspaceDrawerLayerProps {
@@ -28,7 +28,7 @@ export function WorkspaceDrawerLayer({
   const active = visible && interactive;
   const { shown, moves, onGone } = useLingering(visible, interactive);
   useLayerClosing(active, onClose);
-  useReturnedFocus(visible);
+  useReturnedFocus(visible || !interactive);
   if (!shown) return null;
 
   const backdrop = (

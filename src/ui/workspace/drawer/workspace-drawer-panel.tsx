@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppIcon } from "@/ui/kit/app-icon";
 import { useLasting } from "@/ui/kit/use-lasting";
-import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { WorkspaceCreateMenu } from "@/ui/workspace/projects/workspace-create-menu";
@@ -83,7 +83,7 @@ const useStyles = themedStyles((colors) =>
       alignItems: "center",
       gap: spacing.md,
       paddingLeft: spacing.xl,
-      paddingRight: spacing.md,
+      paddingRight: spacing.md - (control.minimumTouchTarget - control.iconButton) / 2,
     },
     mark: {
       width: 30,

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 import type { WorkspaceMenuAnchor } from "./menu-position";
 import type { WorkspaceProjectActionTarget } from "./project-action-target";
 import type { WorkspaceProjectAction } from "./project-menu-options";
@@ -62,7 +63,7 @@ export function useWorkspaceProjectActions(busy: boolean) {
       if (deleteTarget === null || busy) return;
       const { projectId, workspaceType, title } = deleteTarget;
       const deleted = await deleteWorkspaceProject(projectId, workspaceType);
-      finish(deleted, `“${title}”已删除。`, "作品删除失败。");
+      finish(deleted, `${quotedTitle(title)}已删除。`, "作品删除失败。");
     },
 
     /** For the dialogs that wait for the store: they can't be left while it works. */

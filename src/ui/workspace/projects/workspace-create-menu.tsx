@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import { Pressable, StyleSheet, Text, useWindowDimensions, type View } from "react-native";
+import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { AppIcon, type IconName } from "@/ui/kit/app-icon";
 import { frameInWindow } from "@/ui/kit/frame-in-window";
@@ -65,7 +65,9 @@ export function WorkspaceCreateMenu({
           disabled && styles.disabled,
         ]}
       >
-        <AppIcon name="plus" size={18} color={disabled ? colors.faint : colors.muted} />
+        <View style={isRow && styles.rowIcon}>
+          <AppIcon name="plus" size={18} color={disabled ? colors.faint : colors.muted} />
+        </View>
         {isRow && (
           <Text numberOfLines={1} style={[styles.label, disabled && styles.disabledLabel]}>
             新建书籍
@@ -157,6 +159,7 @@ const useStyles = themedStyles((colors) =>
       paddingHorizontal: spacing.md,
       borderRadius: radii.md,
     },
+    rowIcon: { width: 20, alignItems: "center" }, // as wide as those of the other rows
     open: { backgroundColor: colors.surfaceSelected },
     pressed: { backgroundColor: colors.surfaceHover },
     disabled: { backgroundColor: colors.surfaceMuted },

@@ -37,7 +37,12 @@ export function WorkspaceDialog({
           style={styles.scroll}
           contentContainerStyle={styles.content}
         >
-          {description !== undefined && <Text style={styles.description}>{description}</Text>}
+          {description !== undefined && (
+            // A title of 256 characters must not push what is asked out of sight.
+            <Text numberOfLines={3} style={styles.description}>
+              {description}
+            </Text>
+          )}
           {children}
         </ScrollView>
         <FormActions {...actions} onCancel={onClose} />

@@ -1,4 +1,4 @@
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 
 /** The keys of the works and groups that stand open. */
 export type ExpandedKeys = ReadonlySet<string>;

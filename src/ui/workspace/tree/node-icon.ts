@@ -1,4 +1,4 @@
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { IconName } from "@/ui/kit/app-icon";
 
 /** The groups that every work has are known by their titles. */

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { landingPlace, reorderRequest } from "./reorder-rules";
 
 /** One chapter for each letter; a capital one is recorded in the ledger. */

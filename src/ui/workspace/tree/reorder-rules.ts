@@ -1,8 +1,6 @@
-import {
-  longChapterOrderMovesRecordedChapters,
-  type ReorderRequest,
-} from "@/domain/novels/chapter-order";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { ReorderRequest } from "@/domain/core/reordering";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import { longChapterOrderMovesRecordedChapters } from "@/domain/novels/changes/chapter-order";
 
 type Siblings = readonly WorkspaceTreeNode[];
 

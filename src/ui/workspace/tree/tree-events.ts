@@ -1,7 +1,7 @@
 import type { View } from "react-native";
+import type { ReorderRequest } from "@/domain/core/reordering";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { ReorderRequest } from "@/domain/novels/chapter-order";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
 import type { WorkspaceProjectActionTarget } from "@/ui/workspace/projects/project-action-target";
 

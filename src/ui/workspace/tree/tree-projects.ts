@@ -1,6 +1,6 @@
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
 
 /** One work as the drawer lists it. */
 export interface WorkspaceTreeProject {

@@ -1,6 +1,7 @@
 import { useRef } from "react";
+import type { ReorderRequest } from "@/domain/core/reordering";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { RECORDED_CHAPTER_ORDER_MESSAGE, type ReorderRequest } from "@/domain/novels/chapter-order";
+import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 

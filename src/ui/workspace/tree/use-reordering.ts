@@ -1,6 +1,6 @@
 import { useContext, useRef, useState } from "react";
 import { AccessibilityInfo } from "react-native";
-import type { ReorderRequest } from "@/domain/novels/chapter-order";
+import type { ReorderRequest } from "@/domain/core/reordering";
 import { DragScrollContext } from "./drag-scroll";
 import { reorderRequest } from "./reorder-rules";
 import { type DrawnDrag, RowDrag } from "./row-drag";

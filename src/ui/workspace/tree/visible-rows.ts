@@ -1,5 +1,5 @@
-import type { ReorderRequest } from "@/domain/novels/chapter-order";
-import type { WorkspaceTreeNode } from "@/domain/workspace/tree-node";
+import type { ReorderRequest } from "@/domain/core/reordering";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { control } from "@/ui/theme/design-tokens";
 import { type ExpandedKeys, getNodeExpansionKey, getProjectExpansionKey } from "./expansion";
 import type { WorkspaceTreeProject } from "./tree-projects";

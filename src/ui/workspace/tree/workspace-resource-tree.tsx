@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import { sameEntries } from "@/domain/novels/kept-parts";
+import { sameEntries } from "@/domain/core/reordering";
 import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/workspace-create-menu";

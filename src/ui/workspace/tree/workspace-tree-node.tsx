@@ -3,7 +3,7 @@ import { type AccessibilityActionEvent, Pressable, StyleSheet, Text, View } from
 import { AppIcon, type IconName } from "@/ui/kit/app-icon";
 import { frameInWindow } from "@/ui/kit/frame-in-window";
 import { IconButton } from "@/ui/kit/icon-button";
-import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
@@ -125,7 +125,7 @@ export function WorkspaceTreeNode({
           {label}
         </Text>
         {badge && <Text style={styles.badge}>{badge}</Text>}
-        <View style={styles.chevron}>
+        <View style={onOpenActions ? styles.chevron : styles.lastChevron}>
           {(expanded !== undefined || opensWork) && (
             <AppIcon
               name={expanded ? "chevron-down" : "chevron-right"}
@@ -203,5 +203,6 @@ const useStyles = themedStyles((colors) =>
       borderRadius: radii.xs,
     },
     chevron: { width: 20, alignItems: "center" },
+    lastChevron: { width: control.iconButton, alignItems: "center" }, // below the "…" of its work
   }),
 );

@@ -64,7 +64,12 @@ export function WorkspaceTreeSection({
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    heading: { flexDirection: "row", alignItems: "center", gap: spacing.xxs },
+    heading: {
+      flexDirection: "row",
+      alignItems: "center",
+      gap: spacing.xxs,
+      marginRight: (control.iconButton - control.minimumTouchTarget) / 2, // "+" above the rows' "…"
+    },
     toggle: {
       flex: 1,
       minHeight: control.minimumTouchTarget,
@@ -76,6 +81,10 @@ const useStyles = themedStyles((colors) =>
     },
     pressed: { backgroundColor: colors.surfaceHover },
     title: { ...typography.caption, color: colors.muted, flexShrink: 1 },
-    content: { borderLeftWidth: StyleSheet.hairlineWidth, borderLeftColor: colors.border },
+    content: {
+      paddingLeft: spacing.xxs,
+      borderLeftWidth: StyleSheet.hairlineWidth,
+      borderLeftColor: colors.border,
+    },
   }),
 );

@@ -1,0 +1,90 @@
+import { agentTargetLane } from "@/domain/agent/targets";
+import { parse } from "@/domain/core/schema";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { longChapterBindingImpact, longChapterOrderWarnings } from "./chapter-change-impact";
+import {
+  type AffectedLongTarget,
+  impactTotals,
+  type LongWorkspaceImpactPreview,
+  previewWarnings,
+} from "./impact-preview";
+import type { LongTarget } from "./novel-targets";
+import {
+  type LongWorkspaceOperationBatch,
+  longWorkspaceOperationBatchSchema,
+} from "./operation-batch";
+import {
+  type LongWorkspaceDocumentWrite,
+  type LongWorkspaceOperation,
+  longOperationEffects,
+} from "./operations";
+
+/** A change of a novel that has been carried out on its index and waits for its preview. */
+export interface LongChangeRequest {
+  readonly id: string;
+  readonly projectId: string;
+  readonly baseIndex: LongWorkspaceIndex;
+  readonly resultIndex: LongWorkspaceIndex;
+  readonly operations: readonly LongWorkspaceOperation[];
+  readonly documentWrites: readonly LongWorkspaceDocumentWrite[];
+  /** What the change leaves in place and yet makes void. */
+  readonly invalidatedTargets?: readonly LongTarget[];
+  readonly summary: string;
+  readonly createdAt: string;
+}
+
+/** Adds to a change what the author reviews before accepting it, and checks the whole. */
+export function planLongWorkspaceOperationBatchV1({
+  invalidatedTargets = [],
+  summary,
+  ...change
+}: LongChangeRequest): LongWorkspaceOperationBatch {
+  return parse(longWorkspaceOperationBatchSchema, {
+    ...change,
+    schemaVersion: 1,
+    baseIndexRevision: change.baseIndex.updatedAt,
+    impactPreview: impactPreview(change, summary, invalidatedTargets),
+  });
+}
+
+function impactPreview(
+  { baseIndex, resultIndex, operations }: Omit<LongChangeRequest, "summary">,
+  summary: string,
+  invalidatedTargets: readonly LongTarget[],
+): LongWorkspaceImpactPreview {
+  const binding = longChapterBindingImpact(baseIndex, resultIndex);
+  const affected = new Map<string, AffectedLongTarget>();
+  for (const [lane, { target, effect }] of longOperationEffects(operations)) {
+    affected.set(lane, { target, title: targetTitle(target), effect });
+  }
+  for (const target of invalidatedTargets) {
+    const lane = agentTargetLane(target);
+    const effect = affected.get(lane)?.effect ?? "update";
+    if (effect === "update") {
+      affected.set(lane, { target, title: targetTitle(target), effect: "invalidate" });
+    }
+  }
+  for (const beat of binding.affectedTargets) {
+    const lane = agentTargetLane(beat.target);
+    if (!affected.has(lane)) affected.set(lane, beat);
+  }
+
+  const affectedTargets = [...affected.values()];
+  const totals = impactTotals(affectedTargets);
+  return {
+    summary,
+    ...totals,
+    requiresManualApproval: totals.destructive,
+    affectedTargets,
+    affectedTargetLanes: [...affected.keys()],
+    warnings: previewWarnings([
+      ...(totals.destructive ? ["删除或失效会影响预览中列出的关联对象。"] : []),
+      ...binding.warnings,
+      ...longChapterOrderWarnings(baseIndex, resultIndex),
+    ]),
+  };
+}
+
+function targetTitle({ kind, id }: LongTarget): string {
+  return `${kind} ${id}`;
+}

@@ -1,0 +1,117 @@
+import type { IssuePath, ReportIssue } from "@/domain/core/schema";
+import type { LongContinuityFact, LongContinuityOpenLoop } from "@/domain/novels/continuity";
+import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger-commits";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { EntityIds } from "./entity-rules";
+import type { PlotTables } from "./plot-rules";
+
+/** What the ledger knows comes from its commits and speaks of what exists. */
+export function validateIndexProjection(
+  index: LongWorkspaceIndex,
+  entities: EntityIds,
+  tables: PlotTables,
+  addIssue: ReportIssue,
+): void {
+  const { commits, projection } = index.ledger;
+  const { throughCommitId, latestHandoff, facts, knowledge, openLoops } = projection;
+  const place = ["ledger", "projection"];
+  const commitById = new Map(commits.map((commit) => [commit.id, commit]));
+  const watermark = commitById.get(throughCommitId ?? "");
+  if (throughCommitId !== null && !watermark) {
+    addIssue(
+      [...place, "throughCommitId"],
+      "Continuity projection watermark must reference an indexed ledger commit.",
+    );
+  }
+  if (latestHandoff) {
+    const commit = commitById.get(latestHandoff.commitId);
+    if (!commit || longLedgerCommitCheckpointChapterId(commit) !== latestHandoff.chapterCardId) {
+      addIssue(
+        [...place, "latestHandoff", "chapterCardId"],
+        "The latest continuity handoff chapter must match its source commit.",
+      );
+    }
+  }
+
+  const validateSource = (
+    entry: Pick<LongContinuityFact, "sourceCommitId" | "sourceChapterCardId">,
+    at: IssuePath,
+  ) => {
+    const commit = commitById.get(entry.sourceCommitId);
+    if (!commit) {
+      addIssue(
+        [...at, "sourceCommitId"],
+        "Continuity projection entries must reference an indexed source commit.",
+      );
+      return;
+    }
+    if (longLedgerCommitCheckpointChapterId(commit) !== entry.sourceChapterCardId) {
+      addIssue(
+        [...at, "sourceChapterCardId"],
+        "Continuity projection entry chapter must match its source commit.",
+      );
+    }
+    if (watermark && commit.sequence > watermark.sequence) {
+      addIssue(
+        [...at, "sourceCommitId"],
+        "Continuity projection entries cannot come from after the projection watermark.",
+      );
+    }
+  };
+
+  const subjects = subjectsByDomain(index, entities, tables);
+  facts.forEach((fact, i) => {
+    const at = [...place, "facts", i];
+    validateSource(fact, at);
+    if (!subjects[fact.domain](fact.subjectId)) {
+      addIssue(
+        [...at, "subjectId"],
+        "Continuity facts must reference an existing object in their domain.",
+      );
+    }
+  });
+  knowledge.forEach((entry, i) => {
+    const at = [...place, "knowledge", i];
+    validateSource(entry, at);
+    const { audienceType, audienceId } = entry;
+    if (audienceType === "character" && audienceId && !entities.characterIds.has(audienceId)) {
+      addIssue([...at, "audienceId"], "Character knowledge must reference an existing character.");
+    }
+  });
+  openLoops.forEach((loop, i) => {
+    const at = [...place, "openLoops", i];
+    validateSource(loop, at);
+    if (loop.subjectId !== null && !subjects[loop.kind](loop.subjectId)) {
+      addIssue(
+        [...at, "subjectId"],
+        "Continuity open-loop subjects must reference an existing object in their domain.",
+      );
+    }
+  });
+}
+
+type SubjectTest = (id: string) => boolean;
+
+function subjectsByDomain(
+  { bookId, plot }: LongWorkspaceIndex,
+  { categoryIds, characterIds }: EntityIds,
+  { volumes, arcs, chapterCards, events, placements }: PlotTables,
+): Record<LongContinuityOpenLoop["kind"], SubjectTest> {
+  const idsOf = (entries: readonly { readonly id: string }[]) => entries.map(({ id }) => id);
+  const others = new Set([bookId, ...idsOf(plot.storyPlots), ...idsOf(plot.eventConnections)]);
+  const foreshadowing = new Set([
+    ...idsOf(plot.foreshadowing),
+    ...plot.foreshadowing.flatMap(({ beats }) => idsOf(beats)),
+  ]);
+  const plotTables = [volumes, arcs, chapterCards, events, placements, others];
+  const isCharacter: SubjectTest = (id) => characterIds.has(id);
+  return {
+    character: isCharacter,
+    relationship: isCharacter,
+    world: (id) => categoryIds.has(id),
+    plot: (id) => plotTables.some((table) => table.has(id)),
+    foreshadowing: (id) => foreshadowing.has(id),
+    knowledge: () => true, // these two may speak of anything
+    continuity: () => true,
+  };
+}

@@ -1,0 +1,35 @@
+import { assertFileTreeEntry, type FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { WORKSPACE_ROOT } from "@/storage/files/file-tree-paths";
+import { PROJECT_CONVERSATION_FILE } from "@/storage/files/project-paths";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MAINTENANCE_FILE,
+  CONVERSATION_MIGRATION_FILE,
+} from "./conversation-layout";
+
+const CONVERSATION_FILES = [
+  PROJECT_CONVERSATION_FILE,
+  CONVERSATION_MIGRATION_FILE,
+  CONVERSATION_MAINTENANCE_FILE,
+];
+
+/** Removes what broken-off writes of the conversation at the workspace's root have left. */
+export async function cleanupRootConversationTemporaries(backend: FileTreeBackend): Promise<void> {
+  await deleteFiles(backend, WORKSPACE_ROOT, (name) =>
+    CONVERSATION_FILES.some((file) => name.startsWith(`${file}.tmp-`)),
+  );
+  await deleteFiles(backend, CONVERSATION_DATA_DIRECTORY, (name) =>
+    /^[a-f0-9]{64}\.json\.tmp-/.test(name),
+  );
+}
+
+async function deleteFiles(
+  backend: FileTreeBackend,
+  folder: string,
+  isLeftover: (name: string) => boolean,
+): Promise<void> {
+  for (const listed of await backend.listStrict(folder)) {
+    const { name, path, kind } = assertFileTreeEntry(listed, folder);
+    if (kind === "file" && isLeftover(name)) await backend.delete(path);
+  }
+}

@@ -1,0 +1,123 @@
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
+import type { WorkspaceSession } from "@/domain/workspace/session";
+import {
+  type ActiveSelection,
+  type SessionRepository,
+  selectedSession,
+  WorkUnavailableError,
+} from "./session";
+
+export interface WorkspaceSessionRecoveryOptions {
+  readonly sessions: SessionRepository;
+  loadSelection(selection: WorkspaceDocumentSelection): Promise<{
+    readonly active: ActiveSelection;
+    readonly warnings: readonly string[];
+  }>;
+  now(): string;
+}
+
+/** Opens what was open when the author left, or else the first document that can be opened. */
+export class WorkspaceSessionRecovery {
+  private readonly options: WorkspaceSessionRecoveryOptions;
+
+  constructor(options: WorkspaceSessionRecoveryOptions) {
+    this.options = options;
+  }
+
+  async resolve(
+    stored: WorkspaceSession,
+    registry: WorkspaceProjectRegistry,
+    trees: readonly WorkspaceTreeNode[],
+    warnings: string[],
+  ): Promise<{ readonly session: WorkspaceSession; readonly active: ActiveSelection | null }> {
+    const { sessions } = this.options;
+    const { session, needsPersist } = this.reconcile(stored, registry, warnings);
+    const closedWorks = new Set<string>();
+    const last = session.currentDocument;
+    const lastKey = last && selectionKey(last);
+
+    if (last) {
+      const current = shownSelection(trees, last);
+      const active = await this.tryLoad(current, warnings, closedWorks);
+      if (active && current.title !== last.title) {
+        return { session: await sessions.save({ ...session, currentDocument: current }), active };
+      }
+      if (active) return { session: needsPersist ? await sessions.save(session) : session, active };
+    }
+    for (const selection of editableSelections(trees)) {
+      if (closedWorks.has(selection.projectId) || selectionKey(selection) === lastKey) continue;
+      const active = await this.tryLoad(selection, warnings, closedWorks);
+      if (!active) continue;
+      const opened = await sessions.save(this.selectedSession(selection));
+      warnings.push(`已自动打开可用作品文档：${selection.title}。`);
+      return { session: opened, active };
+    }
+    const isObsolete = needsPersist || last !== null;
+    return { session: isObsolete ? await sessions.save(sessions.empty()) : session, active: null };
+  }
+
+  /** Compares the session with the works that there are. */
+  reconcile(
+    session: WorkspaceSession,
+    { catalog, longProjects }: WorkspaceProjectRegistry,
+    warnings: string[],
+  ): { readonly session: WorkspaceSession; readonly needsPersist: boolean } {
+    const { currentProjectId, currentDocument, currentConversationProjectId } = session;
+    if (currentProjectId === null) return { session, needsPersist: false };
+    const work = [...catalog.projects, ...longProjects.projects].find(
+      ({ id }) => id === currentProjectId,
+    );
+    if (!work || !currentDocument || currentDocument.workspaceType !== work.workspaceType) {
+      warnings.push("上次选择的作品已不存在或选择状态不完整，将自动恢复。");
+      return { session: this.options.sessions.empty(), needsPersist: true };
+    }
+    if (currentConversationProjectId === currentProjectId) return { session, needsPersist: false };
+    warnings.push("上次选择的会话状态不完整，已自动修复。");
+    return { session: this.selectedSession(currentDocument), needsPersist: true };
+  }
+
+  selectedSession(selection: WorkspaceDocumentSelection): WorkspaceSession {
+    return selectedSession(selection, this.options.now());
+  }
+
+  private async tryLoad(
+    selection: WorkspaceDocumentSelection,
+    warnings: string[],
+    closedWorks: Set<string>,
+  ): Promise<ActiveSelection | null> {
+    try {
+      const loaded = await this.options.loadSelection(selection);
+      warnings.push(...loaded.warnings);
+      return loaded.active;
+    } catch (failure) {
+      const warning = `无法打开作品文档 ${selection.title}`;
+      warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
+      // A novel has thousands of documents: trying each of them would never end.
+      if (failure instanceof WorkUnavailableError) closedWorks.add(selection.projectId);
+      return null;
+    }
+  }
+}
+
+/** The documents that the author can write in, as the drawer shows them from top to bottom. */
+export function* editableSelections(
+  nodes: readonly WorkspaceTreeNode[],
+): Generator<WorkspaceDocumentSelection> {
+  for (const { nodeType, document, readOnly, children } of nodes) {
+    if (nodeType === "document" && document && !readOnly) yield document;
+    yield* editableSelections(children);
+  }
+}
+
+/** The selection with the title that the document has by now. */
+function shownSelection(
+  trees: readonly WorkspaceTreeNode[],
+  selection: WorkspaceDocumentSelection,
+): WorkspaceDocumentSelection {
+  const key = selectionKey(selection);
+  const itsWork = trees.filter(({ projectId }) => projectId === selection.projectId);
+  for (const shown of editableSelections(itsWork)) if (selectionKey(shown) === key) return shown;
+  return selection;
+}
