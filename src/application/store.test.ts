@@ -332,6 +332,28 @@ test("a preference that can't be saved drops out alone", async () => {
   expect(restarted.getState().preferences).toMatchObject(kept);
 });
 
+test("works stay in the author's order when one of them is renamed or deleted", async () => {
+  const made = await openApp("short");
+  for (const title of ["山", "海", "塔"]) {
+    await made.getState().createWorkspace({ workspaceType: "short", title });
+  }
+  const registry = "quillmere-v1/catalog-registry.json";
+  const stored = JSON.parse(await device.files.readText(registry));
+  stored.projects.reverse();
+  await device.files.writeText(registry, JSON.stringify(stored));
+
+  const restarted = memoryPlatform({ disk: disk.afterPowerCut() });
+  const app = composeApp(restarted);
+  await app.getState().initialize();
+  const titles = () => app.getState().workspaceTrees.map(({ label }) => label);
+  const idOf = (title: string) =>
+    app.getState().workspaceTrees.find(({ label }) => label === title)?.projectId ?? "";
+  expect(titles()).toEqual(["塔", "海", "山", "雨夜"]);
+  await app.getState().renameWorkspaceProject(idOf("海"), "short", "大海");
+  await app.getState().deleteWorkspaceProject(idOf("山"), "short");
+  expect(titles()).toEqual(["塔", "大海", "雨夜"]);
+});
+
 test("every refusal and every failure leaves the app free for the next change", async () => {
   const app = await openApp("short");
   const { projectId } = app.getState().activeDocument ?? { projectId: "" };

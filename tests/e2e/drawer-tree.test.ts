@@ -76,9 +76,11 @@ async function middleOf(row: Locator): Promise<Point> {
 test("a novel of 3,000 chapters opens on its open one, and draws only what is near", async () => {
   const novel = generatedNovel({ volumes: 20, characters: 0, recorded: 2890 });
   const page = await openApp(await deviceWithNovel(novel, 2900));
-  const works = await page.getByTestId("drawer-works").boundingBox();
-  const { y } = await middleOf(chapter(page, 2900));
-  expect(works && Math.abs(works.y + works.height / 2 - y)).toBeLessThan(2);
+  const offCentre = async () => {
+    const works = await middleOf(page.getByTestId("drawer-works"));
+    return Math.abs(works.y - (await middleOf(chapter(page, 2900))).y);
+  };
+  await expect.poll(offCentre).toBeLessThan(2);
   expect(await chapter(page, 2900).getAttribute("aria-selected")).toBe("true");
 
   const rows = page.getByTestId(/^workspace-tree-node-/);

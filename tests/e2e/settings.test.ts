@@ -110,6 +110,17 @@ test("general settings hold until the author changes them, or the disk fails", a
   await title(page, "设置");
 });
 
+test("whoever comes back with the keyboard goes on from where they left", async () => {
+  const page = await openSettings(await browser.newDevice());
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  await button(page, "外观，跟随系统").press("Enter");
+  await title(page, "外观");
+  await button(page, "返回设置").press("Enter");
+  await expect.poll(focused).toBe("外观，跟随系统");
+  await button(page, "返回工作区").press("Enter");
+  await expect.poll(focused).toBe("打开导航");
+});
+
 async function createStory(page: Page, name: string): Promise<void> {
   await button(page, "打开导航").click();
   await button(page, "新建书籍").click();

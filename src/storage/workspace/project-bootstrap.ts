@@ -64,7 +64,7 @@ async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectW
   warnings.push(...stored.warnings);
 
   if (await recoverProjects(projectSummaries(works.registry), options, warnings)) {
-    works = await registries.rebuild();
+    works = await registries.bootstrap();
     warnings.push(...works.warnings);
   }
   const { registry, catalogScan } = works;

@@ -142,7 +142,7 @@ export class ProjectMutationCoordinator {
     }
     await this.changeCatalog(async () => {
       await this.edit(projectId, () => books.rename(type, projectId, title));
-      await this.options.registries.rebuild();
+      await this.options.registries.bootstrap();
     });
   }
 
@@ -151,7 +151,7 @@ export class ProjectMutationCoordinator {
     const root = projectRootPath(type, projectId);
     await this.changeCatalog(async () => {
       await this.edit(projectId, () => removeProject(backend, root, createOperationId()));
-      await registries.rebuild();
+      await registries.bootstrap();
       const { session } = await sessions.load();
       if (session.currentProjectId === projectId) await sessions.save(sessions.empty());
     });
@@ -164,7 +164,7 @@ export class ProjectMutationCoordinator {
   ): Promise<T> {
     return this.changeCatalog(async () => {
       const manifest = await this.edit(projectId, mutate);
-      await this.options.registries.rebuild();
+      await this.options.registries.bootstrap();
       await this.refreshCurrentBookSelection(manifest);
       return load();
     });

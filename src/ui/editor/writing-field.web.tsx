@@ -91,13 +91,11 @@ export function WritingField(props: WritingFieldProps) {
     if (type === "keydown") tapToType.onKeyPress();
     const area = areaRef.current;
     if (!area || isComposing.current) return;
-    if (type === "input") {
-      typed.due();
-      return;
-    }
+    if (type === "input") typed.due();
     // A caret that comes before its letter would be one place off; it comes along with the letter.
-    if (type === "selectionchange" && typed.isDue) return;
-    if (type !== "keyup") props.onChangeSelection(selectionIn(area, agreed.current));
+    if (type === "selectionchange" && !typed.isDue) {
+      props.onChangeSelection(selectionIn(area, agreed.current));
+    }
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
