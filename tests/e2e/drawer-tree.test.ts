@@ -65,12 +65,20 @@ interface Point {
   readonly y: number;
 }
 
-/** The middle of a row, once the drawer stands still. */
+/** The middle of a row, once the drawer stands still. Trying to hover over it would scroll the list. */
 async function middleOf(row: Locator): Promise<Point> {
-  await row.hover({ trial: true });
-  const box = await row.boundingBox();
-  if (!box) throw new Error("The row is not drawn.");
-  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  const measure = async () => {
+    const box = await row.boundingBox();
+    if (!box) throw new Error("The row is not drawn.");
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  };
+  let before = await measure();
+  for (;;) {
+    await row.page().waitForTimeout(100);
+    const now = await measure();
+    if (now.x === before.x && now.y === before.y) return now;
+    before = now;
+  }
 }
 
 test("a novel of 3,000 chapters opens on its open one, and draws only what is near", async () => {
@@ -100,7 +108,8 @@ test("a novel of 3,000 chapters opens on its open one, and draws only what is ne
 });
 
 describe("chapters", () => {
-  const LONG_PRESS_MS = 400;
+  // The app takes 400 ms for a long press, and its timer may be late.
+  const LONG_PRESS_MS = 600;
   // Two chapters are in the ledger.
   const novel = generatedNovel({ chapters: 40, volumes: 1, characters: 0, recorded: 2 });
 
@@ -187,10 +196,13 @@ describe("chapters", () => {
   test("stay where the ledger has recorded them, and no other passes them", async () => {
     const page = await openApp(await deviceWithNovel(novel, 3));
     const refusal = "错误：已写入连续性账本的章节位置固定，其他章节也不能越过它们调整顺序。";
-    const first = await middleOf(chapter(page, 1));
-    await dragByMouse(page, await middleOf(chapter(page, 4)), above(first));
+    await dragByMouse(
+      page,
+      await middleOf(chapter(page, 4)),
+      above(await middleOf(chapter(page, 1))),
+    );
     await tells(page, refusal);
-    await dragByMouse(page, first, await middleOf(chapter(page, 4)));
+    await dragByMouse(page, await middleOf(chapter(page, 1)), await middleOf(chapter(page, 4)));
     await tells(page, refusal);
     await chapter(page, 3).press("Alt+ArrowUp");
     await tells(page, refusal);
