@@ -96,12 +96,12 @@ describe("the breadcrumb", () => {
     expect(await rows.count()).toBeLessThan(80);
 
     await page.keyboard.press("ArrowDown");
-    expect(await focused(page)).toBe("第 2896 章");
+    await expect.poll(() => focused(page)).toBe("第 2896 章");
     for (let n = 2896; n < 2903; n += 1) await page.keyboard.press("ArrowDown");
-    expect(await focused(page)).toBe("连续性账本29,000");
+    await expect.poll(() => focused(page)).toBe("连续性账本29,000");
     await page.keyboard.press("ArrowRight");
     await page.keyboard.press("ArrowDown");
-    expect(await focused(page)).toBe("第 1 章9");
+    await expect.poll(() => focused(page)).toBe("第 1 章9");
     expect(await rows.count()).toBeLessThan(80);
   });
 });

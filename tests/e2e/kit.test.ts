@@ -62,7 +62,7 @@ describe("the controls", () => {
     await page.keyboard.press("Space");
     await page.getByRole("dialog").waitFor({ state: "detached" });
     expect(await field.textContent()).toBe("快速");
-    expect(await focused(page)).toContain("选择思考强度");
+    await expect.poll(() => focused(page)).toContain("选择思考强度");
 
     const more = await page.getByRole("button", { name: "更多操作" }).boundingBox();
     if (more) await page.mouse.click(more.x - 5, more.y - 5);
@@ -116,10 +116,10 @@ describe("layers", () => {
       await question.waitFor();
       await close();
       await question.waitFor({ state: "detached" });
-      expect(await focused(page)).toBe('button "删除附言"');
+      await expect.poll(() => focused(page)).toBe('button "删除附言"');
       await close();
       await sheet.waitFor({ state: "detached" });
-      expect(await focused(page)).toBe('button "打开面板"');
+      await expect.poll(() => focused(page)).toBe('button "打开面板"');
     }
     expect(page.url()).toBe(GALLERY);
   });

@@ -132,18 +132,21 @@ describe("the drawer and what lies over it", () => {
     await button(page, "打开导航").click();
     await expect.poll(() => focused(page)).toBe("关闭导航");
     await button(page, "雨夜来客更多操作").click();
+    await expect.poll(() => focused(page)).toBe("结构管理");
     await close(page);
     await page.getByRole("menu").waitFor({ state: "detached" });
-    expect(await focused(page)).toBe("雨夜来客更多操作");
+    await expect.poll(() => focused(page)).toBe("雨夜来客更多操作");
 
     await chooseForWork(page, "雨夜来客", "修改名称");
+    const renaming = page.getByRole("dialog", { name: "修改作品名称" });
+    await renaming.waitFor();
     await close(page);
-    await page.getByRole("dialog", { name: "修改作品名称" }).waitFor({ state: "detached" });
-    expect(await focused(page)).toBe("雨夜来客更多操作");
+    await renaming.waitFor({ state: "detached" });
+    await expect.poll(() => focused(page)).toBe("雨夜来客更多操作");
 
     await close(page);
     await drawer(page).waitFor({ state: "detached" });
-    expect(await focused(page)).toBe("打开导航");
+    await expect.poll(() => focused(page)).toBe("打开导航");
     expect(page.url()).toBe(address);
   });
 
