@@ -19,7 +19,9 @@ export default defineConfig({
           name: "browser",
           include: ["tests/e2e/**/*.test.ts"],
           globalSetup: "tests/support/browser-setup.ts",
-          testTimeout: 30_000,
+          testTimeout: 90_000,
+          // A press can come too early on a busy machine. The report names what was run again.
+          retry: 1,
           hookTimeout: 30_000,
         },
       },

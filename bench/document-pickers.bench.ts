@@ -15,7 +15,7 @@ const documentPickers: Bench = async (compare) => {
   const novel = generatedNovel();
   const tree = projectLongWorkspaceTree(smallNovelManifest(), novel);
   const open = openedDocument(novel, "file_chapter_2900:body");
-  const everyNode = () => JSON.stringify(tree).length;
+  const everyNode = () => JSON.stringify(tree);
 
   await compare({
     what: "open the directory at chapter 2,900, with all counts",

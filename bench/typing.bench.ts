@@ -10,7 +10,7 @@ import { serveSources } from "../tests/support/sources";
 import type { Bench } from "./run";
 
 const LETTERS = 15;
-const ROUNDS = 15;
+const ROUNDS = 40;
 const CHAPTER = 2900;
 
 /** How long a letter takes from the key to the screen, with a novel of 3,000 chapters open. */
