@@ -34,7 +34,7 @@ async function diskWithNovel(): Promise<MemoryDisk> {
   await device.claimWorkspace();
   const novel = generatedNovel();
   const documentId = `file_${novel.chapters[2900]?.chapterCardId}:body`;
-  await writeOpenNovel(device.files, { novel, documentId, texts: {} });
+  await writeOpenNovel(device.files, { novel, documentId, texts: { [documentId]: "他推开门。" } });
   return disk;
 }
 
