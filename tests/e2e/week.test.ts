@@ -38,6 +38,7 @@ test("a week of writing", async () => {
   device.setDefaultTimeout(5000); // to say which step it was
   let page = await device.newPage();
   const comeBack = async () => {
+    await page.waitForTimeout(300); // the way of a hand from the keys to the window's cross
     await page.close({ runBeforeUnload: true });
     page = await device.newPage();
     await page.goto(inject("app"));
