@@ -207,7 +207,7 @@ function ledgerCommit(n: number, chapters: readonly number[]): LongLedgerCommit 
   };
 }
 
-function beat(n: number, anchors: Partial<LongForeshadowingBeat>): LongForeshadowingBeat {
+export function beat(n: number, anchors: Partial<LongForeshadowingBeat>): LongForeshadowingBeat {
   return {
     id: `beat_${n}`,
     type: "plant",

@@ -81,25 +81,23 @@ export interface NovelDocument {
   readonly chapter?: LongChapterFiles;
 }
 
-/** Every save asks for the document that is being written: the answer is kept with the index. */
+/** Every save asks for the document that is being written: all are noted once for each index. */
 export function novelDocument(
   index: LongWorkspaceIndex,
   documentId: string,
 ): NovelDocument | undefined {
-  const found = documentsFound(index);
-  const document = found.get(documentId) ?? searchDocument(index, documentId);
-  if (document) found.set(documentId, document);
-  return document;
+  return documentsById(index).get(documentId);
 }
 
-const documentsFound = oncePer((_: LongWorkspaceIndex) => new Map<string, NovelDocument>());
-
-function searchDocument(index: LongWorkspaceIndex, documentId: string): NovelDocument | undefined {
-  const isWanted = ({ id }: LongWorkspaceFileReference) => id === documentId;
-  for (const chapter of index.chapters) {
-    const file = [chapter.body, chapter.card, ...continuityFilesOf(chapter)].find(isWanted);
-    if (file) return { file, chapter };
+const documentsById = oncePer((index: LongWorkspaceIndex) => {
+  const documents = new Map<string, NovelDocument>();
+  for (const file of collectLongWorkspaceFileReferences({ ...index, chapters: [] })) {
+    documents.set(file.id, { file });
   }
-  const file = collectLongWorkspaceFileReferences({ ...index, chapters: [] }).find(isWanted);
-  return file && { file };
-}
+  for (const chapter of index.chapters) {
+    for (const file of [chapter.body, chapter.card, ...continuityFilesOf(chapter)]) {
+      documents.set(file.id, { file, chapter });
+    }
+  }
+  return documents;
+});

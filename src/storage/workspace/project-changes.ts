@@ -13,30 +13,15 @@ import type {
   LongStructureMutation,
   LongStructureSnapshot,
 } from "@/domain/novels/changes/structure-mutations";
-import type { BookProjectRepository } from "@/storage/books/book-repository";
 import { removeProject } from "@/storage/books/staged-project";
 import type { BookWritingContext } from "@/storage/books/writing-context";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import type { CreateOperationId } from "@/storage/files/operation-ids";
-import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { projectRootPath } from "@/storage/files/project-paths";
-import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import type { ProjectCreationOptions } from "./project-creation";
 import { assertProjectMutable, type ProjectLocks } from "./project-locks";
-import type { RegistryRepository } from "./registries";
-import { type SessionRepository, selectedSession } from "./session";
+import { selectedSession } from "./session";
 import { editableSelections } from "./session-recovery";
 
-export interface ProjectChangesOptions extends ProjectLocks {
-  readonly backend: FileTreeBackend;
-  readonly books: BookProjectRepository;
-  readonly catalogQueueKey: string;
-  readonly createOperationId: CreateOperationId;
-  readonly longProjects: LongProjectRepository;
-  readonly queue: ProjectOperationQueue;
-  readonly registries: RegistryRepository;
-  readonly sessions: SessionRepository;
-  now(): string;
-}
+export type ProjectChangesOptions = ProjectCreationOptions & ProjectLocks;
 
 /**
  * Changes the structure of works, and keeps the registries and the open document in step with them.

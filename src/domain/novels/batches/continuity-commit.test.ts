@@ -5,6 +5,7 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { generatedNovel } from "../../../../tests/support/novel";
 import { CHANGED_AT, commitRequest, fullReadings } from "../../../../tests/support/novel-changes";
+import { beat } from "../../../../tests/support/small-novel";
 import {
   continuityBatchesInvalidatedByChapterDeletion,
   type LongContinuityChapterEvidence,
@@ -108,19 +109,7 @@ function withBeats(
     truthEventId: null,
     expectedReaderEffect: "",
     status,
-    beats: beats.map((anchors, i) => ({
-      id: `beat_${i + 1}`,
-      type: "plant",
-      order: i + 1,
-      eventId: null,
-      placementId: null,
-      chapterCardId: null,
-      plannedScope: "",
-      note: "",
-      status: "planned",
-      commitId: null,
-      ...anchors,
-    })),
+    beats: beats.map((anchors, i) => beat(i + 1, anchors)),
   };
   return { ...undecided, plot: { ...undecided.plot, foreshadowing: [thread] } };
 }
