@@ -30,10 +30,10 @@ import {
   projectRootPath,
   selectionFilePath,
 } from "@/storage/files/project-paths";
+import { createStagedProject } from "@/storage/files/staged-project";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import { BookManifests, type BookManifestsOptions } from "./book-manifests";
 import { BookStructureRepository } from "./book-structure";
-import { createStagedProject } from "./staged-project";
 import { type BookWritingContext, BookWritingContextStorage } from "./writing-context";
 
 export interface BookProjectRepositoryOptions extends BookManifestsOptions {

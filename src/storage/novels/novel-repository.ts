@@ -4,16 +4,16 @@ import type {
   WorkspaceDocumentSelection,
   WorkspaceFileReference,
 } from "@/domain/core/workspace-records";
+import {
+  changesLongBodyStatus,
+  longDocumentMetadataIsStale,
+  updateLongDocumentMetadata,
+} from "@/domain/novels/changes/document-metadata";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
 } from "@/domain/novels/changes/structure-mutations";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
-import {
-  changesLongBodyStatus,
-  longDocumentMetadataIsStale,
-  updateLongDocumentMetadata,
-} from "@/domain/novels/document-metadata";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import {
@@ -26,7 +26,6 @@ import {
 } from "@/domain/novels/rules/index-validation";
 import { readLongStructureView } from "@/domain/novels/structure-views";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
-import { createStagedProject } from "@/storage/books/staged-project";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { workspaceBaseName } from "@/storage/files/file-tree-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
@@ -38,6 +37,7 @@ import {
   projectRootPath,
   selectionFilePath,
 } from "@/storage/files/project-paths";
+import { createStagedProject } from "@/storage/files/staged-project";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import type { LongProjectAccess } from "./novel-opening";
 import { NovelRecords } from "./novel-records";

@@ -13,9 +13,9 @@ import type {
   LongStructureMutation,
   LongStructureSnapshot,
 } from "@/domain/novels/changes/structure-mutations";
-import { removeProject } from "@/storage/books/staged-project";
 import type { BookWritingContext } from "@/storage/books/writing-context";
 import { projectRootPath } from "@/storage/files/project-paths";
+import { removeProject } from "@/storage/files/staged-project";
 import type { ProjectCreationOptions } from "./project-creation";
 import { assertProjectMutable, type ProjectLocks } from "./project-locks";
 import { selectedSession } from "./session";

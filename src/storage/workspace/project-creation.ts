@@ -12,7 +12,6 @@ import {
 } from "@/domain/workspace/project-summaries";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { BookProjectRepository, BookProjectSeed } from "@/storage/books/book-repository";
-import { removeProject } from "@/storage/books/staged-project";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
@@ -21,6 +20,7 @@ import {
   PROJECT_MANIFEST_FILE,
   projectRootPath,
 } from "@/storage/files/project-paths";
+import { removeProject } from "@/storage/files/staged-project";
 import type { LongProjectRepository, LongProjectSeed } from "@/storage/novels/novel-repository";
 import { projectSummaries } from "./project-bootstrap";
 import type { RegistryRepository } from "./registries";

@@ -1,9 +1,9 @@
 import { serializeJson } from "@/domain/core/json-text";
 import { parse, type Schema } from "@/domain/core/schema";
-import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { assertSafeWorkspacePath, joinWorkspacePath } from "@/storage/files/file-tree-paths";
-import { safeSuffix } from "@/storage/files/operation-ids";
+import type { AtomicFileWriter } from "./atomic-file-writer";
+import type { FileTreeBackend } from "./file-tree-backend";
+import { assertSafeWorkspacePath, joinWorkspacePath } from "./file-tree-paths";
+import { safeSuffix } from "./operation-ids";
 
 export interface StagedProjectOptions {
   readonly backend: FileTreeBackend;
