@@ -1,3 +1,4 @@
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
   parseLongWorkspaceIndex,
   validateLongWorkspaceIndexSnapshot,
@@ -19,8 +20,8 @@ const novelIndex: Bench = async (compare) => {
   });
   await compare({
     what: "see whether ten times as many records fit together",
-    ours: ["3,000 chapters", () => validateLongWorkspaceIndexSnapshot(novel, refuse, true)],
-    beside: ["300 chapters", () => validateLongWorkspaceIndexSnapshot(short, refuse, true)],
+    ours: ["3,000 chapters", () => checkAnew(novel)],
+    beside: ["300 chapters", () => checkAnew(short)],
   });
   await compare({
     what: "check 3,000 chapters after one was renamed",
@@ -36,6 +37,21 @@ const novelIndex: Bench = async (compare) => {
     beside: ["JSON.parse", () => JSON.parse(text)],
   });
 };
+
+/** In lists of its own, or no rule would look at them again. */
+function checkAnew(novel: LongWorkspaceIndex): void {
+  const plot = Object.fromEntries(
+    Object.entries(novel.plot).map(([name, list]) => [name, [...list]]),
+  );
+  const anew = {
+    ...novel,
+    bookLine: { ...novel.bookLine },
+    plot: { ...novel.plot, ...plot },
+    chapters: [...novel.chapters],
+    ledger: { ...novel.ledger, commits: [...novel.ledger.commits] },
+  };
+  validateLongWorkspaceIndexSnapshot(anew, refuse, true);
+}
 
 function refuse(_: unknown, message: string): never {
   throw new Error(message);

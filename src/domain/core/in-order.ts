@@ -16,3 +16,17 @@ export function moved<T>(
   const neighbour = entries[target];
   return neighbour && entries.with(target, entry).with(place, neighbour);
 }
+
+/** Whether the entries of every group carry 1, 2, 3 and so on as they stand, as they mostly do. */
+export function countsUpWithin<K extends string, T extends Readonly<Record<K, number>>>(
+  entries: readonly T[],
+  by: K,
+  groupOf: (entry: T) => string,
+): boolean {
+  const sizes = new Map<string, number>();
+  return entries.every((entry) => {
+    const size = (sizes.get(groupOf(entry)) ?? 0) + 1;
+    sizes.set(groupOf(entry), size);
+    return entry[by] === size;
+  });
+}

@@ -11,11 +11,11 @@ export function recordListSchema<const S extends v.GenericSchema<unknown, object
   recordSchema: S,
   most: number,
 ) {
-  // An edited list still begins or ends like the one before, which is found by these two records. To
-  // note every record would cost a long novel more than it saves.
-  const lists = new WeakMap<object, readonly object[]>();
-  let known: ReadonlySet<unknown> = new Set();
-  const isKnown = (value: unknown): value is v.InferOutput<S> => known.has(value);
+  const passed = new PassedLists();
+  // The library asks once for each record, from the first to the last.
+  let known: readonly boolean[] = [];
+  let asked = 0;
+  const isKnown = (_: unknown): _ is v.InferOutput<S> => known[asked++] === true;
 
   const listSchema = v.pipe(
     v.array(withShortcut(recordSchema, (value) => (isKnown(value) ? value : undefined))),
@@ -24,23 +24,53 @@ export function recordListSchema<const S extends v.GenericSchema<unknown, object
   const schema: typeof listSchema = {
     ...listSchema,
     "~run"(dataset, config) {
-      known = new Set(
-        endsOf(dataset.value)
-          .map((end) => lists.get(end))
-          .find(Boolean),
-      );
+      known = Array.isArray(dataset.value) ? passed.whichOf(dataset.value) : [];
+      asked = 0;
       const result = listSchema["~run"](dataset, config);
-      if (result.typed && !result.issues) {
-        for (const end of endsOf(result.value)) lists.set(end, result.value);
-      }
-      known = new Set();
+      if (result.typed && !result.issues) passed.add(result.value);
       return result;
     },
   };
   return remembering(schema);
 }
 
-function endsOf(list: unknown): object[] {
-  const ends: unknown[] = Array.isArray(list) ? [list[0], list.at(-1)] : [];
-  return ends.filter((end) => typeof end === "object" && end !== null);
+/**
+ * To note every record would cost a long novel more than it saves. But an edited list still begins
+ * or ends like the one before, so that one is found by these two records and laid beside it.
+ */
+class PassedLists {
+  private readonly byEnd = new WeakMap<object, readonly object[]>();
+  /** Those that an edit has moved or taken out: an older list may come again. */
+  private readonly displaced = new WeakSet<object>();
+
+  add(list: readonly object[]): void {
+    for (const end of endsOf(list)) this.byEnd.set(end, list);
+  }
+
+  /** Tells place for place whether the record has passed; nothing of a list that is all new. */
+  whichOf(list: readonly unknown[]): readonly boolean[] {
+    const before = endsOf(list)
+      .map((end) => this.byEnd.get(end))
+      .find(Boolean);
+    if (!before) return [];
+    const shorter = Math.min(list.length, before.length);
+    let [head, tail] = [0, 0];
+    while (head < shorter && list[head] === before[head]) head += 1;
+    while (head + tail < shorter && list.at(-1 - tail) === before.at(-1 - tail)) tail += 1;
+    for (const record of before.slice(head, before.length - tail)) this.displaced.add(record);
+    return list.map(
+      (record, place) =>
+        place < head ||
+        place >= list.length - tail ||
+        (isObject(record) && this.displaced.has(record)),
+    );
+  }
+}
+
+function endsOf(list: readonly unknown[]): object[] {
+  return [list[0], list.at(-1)].filter(isObject);
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === "object" && value !== null;
 }

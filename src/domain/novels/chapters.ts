@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import { seenBefore } from "@/domain/core/distinct";
+import { oncePer } from "@/domain/core/once-per";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
 import {
@@ -68,6 +69,17 @@ export const LongChapterFileIndexEntrySchema = v.pipe(
     ...others,
   })),
   rules((files, addIssue) => validateChapterFiles(files, addIssue)),
+);
+
+/** Where each chapter's files stand in the list; the first place, should a chapter have two. */
+export const placesOfChapterFiles = oncePer(
+  (chapters: readonly LongChapterFiles[]): ReadonlyMap<string, number> => {
+    const places = new Map<string, number>();
+    chapters.forEach(({ chapterCardId }, place) => {
+      if (!places.has(chapterCardId)) places.set(chapterCardId, place);
+    });
+    return places;
+  },
 );
 
 /** The documents that tell how the story stands after a chapter. */

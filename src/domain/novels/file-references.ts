@@ -7,17 +7,34 @@ import { CHAPTER_CONTINUITY_FOLDER } from "./long-layout";
 
 /** Is shown a file of the novel, and where the index names it. */
 type Visit = (file: LongWorkspaceFileReference, ...place: (string | number)[]) => void;
-type Walk = (index: LongWorkspaceIndex, visit: Visit) => void;
+type Walk = (index: FileLists, visit: Visit) => void;
+
+/** The parts of an index that name files. */
+export type FileLists = ReturnType<typeof fileListsOf>;
+
+export function fileListsOf(index: LongWorkspaceIndex) {
+  const { chapters, bookLine, writeReceipts, worldbuilding, characterOverview } = index;
+  return {
+    bookLine,
+    chapters,
+    writeReceipts,
+    worldbuilding,
+    characterOverview,
+    characterFiles: index.characterFiles,
+    storyPlots: index.plot.storyPlots,
+    commits: index.ledger.commits,
+  };
+}
 
 /** Every file that the work owns. Write receipts are carried along without belonging to it. */
 export function collectLongWorkspaceFileReferences(
   index: LongWorkspaceIndex,
 ): LongWorkspaceFileReference[] {
-  return filesOn(OWNED_FILES, index);
+  return filesOn(OWNED_FILES, fileListsOf(index));
 }
 
 /** No two references share an id, nor a path that some device could take for the same. */
-export function validateFileReferences(index: LongWorkspaceIndex, addIssue: ReportIssue): void {
+export function validateFileReferences(index: FileLists, addIssue: ReportIssue): void {
   const files = filesOn(ALL_FILES, index);
   const places: IssuePath[] = [];
   for (const walk of ALL_FILES) walk(index, (_, ...place) => places.push(place));
@@ -42,15 +59,15 @@ export function validateFileReferences(index: LongWorkspaceIndex, addIssue: Repo
  * A file's id is then its owner's id and a role, and a chapter's continuity files lie in a folder
  * named after the chapter: where the owners differ, tens of thousands of such files do.
  */
-export function filesPlainlyDiffer(index: LongWorkspaceIndex): boolean {
-  const { worldbuilding, characterFiles, chapters, plot, ledger } = index;
+export function filesPlainlyDiffer(index: FileLists): boolean {
+  const { worldbuilding, characterFiles, chapters, storyPlots, commits } = index;
   const owners = [
     ...worldbuilding.map(({ id }) => id),
     ...worldbuilding.flatMap((c) => (c.format === "list" ? c.items.map(({ id }) => id) : [])),
     ...characterFiles.map(({ characterId }) => characterId),
     ...chapters.map(({ chapterCardId }) => chapterCardId),
-    ...plot.storyPlots.map(({ id }) => id),
-    ...ledger.commits.map(({ id }) => id),
+    ...storyPlots.map(({ id }) => id),
+    ...commits.map(({ id }) => id),
   ].map(portablePath);
   const paths = filesOn(FREELY_PLACED_FILES, index).map(({ path }) => portablePath(path));
   return (
@@ -62,7 +79,7 @@ export function filesPlainlyDiffer(index: LongWorkspaceIndex): boolean {
   );
 }
 
-function filesOn(walks: readonly Walk[], index: LongWorkspaceIndex): LongWorkspaceFileReference[] {
+function filesOn(walks: readonly Walk[], index: FileLists): LongWorkspaceFileReference[] {
   const files: LongWorkspaceFileReference[] = [];
   for (const walk of walks) walk(index, (file) => files.push(file));
   return files;
@@ -120,14 +137,14 @@ const chapterFiles: Walk = ({ chapters }, visit) => {
   });
 };
 
-const storyPlotFiles: Walk = ({ plot }, visit) => {
-  plot.storyPlots.forEach(({ file }, p) => {
+const storyPlotFiles: Walk = ({ storyPlots }, visit) => {
+  storyPlots.forEach(({ file }, p) => {
     visit(file, "plot", "storyPlots", p, "file");
   });
 };
 
-const ledgerFiles: Walk = ({ ledger }, visit) => {
-  ledger.commits.forEach(({ recordFile }, i) => {
+const ledgerFiles: Walk = ({ commits }, visit) => {
+  commits.forEach(({ recordFile }, i) => {
     visit(recordFile, "ledger", "commits", i, "recordFile");
   });
 };

@@ -1,6 +1,7 @@
 import * as v from "valibot";
-import { areDistinct, validateUniqueValues } from "@/domain/core/distinct";
+import { areDistinct, seenBefore, validateUniqueValues } from "@/domain/core/distinct";
 import { digestSchema } from "@/domain/core/field-schemas";
+import { oncePer } from "@/domain/core/once-per";
 import { recordListSchema } from "@/domain/core/record-list";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from "./continuity";
@@ -109,8 +110,8 @@ export function validateBatchChapters(
   }
 }
 
-export function longLedgerCommitChapterIds(commit: CommitChapters): string[] {
-  return [...(batchChapterIds(commit) ?? [commit.chapterCardId])];
+export function longLedgerCommitChapterIds(commit: CommitChapters): readonly string[] {
+  return batchChapterIds(commit) ?? [commit.chapterCardId];
 }
 
 export function longLedgerCommitCheckpointChapterId(commit: CommitChapters): string {
@@ -125,32 +126,41 @@ export function longLedgerCommitContainsChapter(
   return longLedgerCommitChapterIds(commit).includes(chapterId);
 }
 
-/** Tells for every recorded chapter which commit covers it; the first one, should two claim it. */
+/** The commit that covers each recorded chapter; the first one, should two claim it. */
+export const commitsByChapter = oncePer(
+  (commits: readonly LongLedgerCommit[]): ReadonlyMap<string, LongLedgerCommit> => {
+    const covering = new Map<string, LongLedgerCommit>();
+    for (const commit of commits) {
+      for (const chapterId of longLedgerCommitChapterIds(commit)) {
+        if (!covering.has(chapterId)) covering.set(chapterId, commit);
+      }
+    }
+    return covering;
+  },
+);
+
+/** The same, and reports each chapter that is unknown or claimed a second time. */
 export function indexLedgerCommitMemberships(
   commits: readonly LongLedgerCommit[],
-  chapterCardIds: Iterable<string>,
+  chapterCardIds: Pick<ReadonlySet<string>, "has">,
   addIssue: ReportIssue,
-): Map<string, LongLedgerCommit> {
-  const memberships = new Map<string, LongLedgerCommit>();
-  const cards = new Set(chapterCardIds);
+): ReadonlyMap<string, LongLedgerCommit> {
+  const claimed = new Set<string>();
+  const report = (commit: LongLedgerCommit, i: number, j: number, message: string) => {
+    const field = batchChapterIds(commit) ? ["chapterCardIds", j] : ["chapterCardId"];
+    addIssue(["ledger", "commits", i, ...field], message);
+  };
   commits.forEach((commit, i) => {
-    const isBatch = batchChapterIds(commit) !== undefined;
     longLedgerCommitChapterIds(commit).forEach((chapterId, j) => {
-      const report = (message: string) => {
-        const field = isBatch ? ["chapterCardIds", j] : ["chapterCardId"];
-        addIssue(["ledger", "commits", i, ...field], message);
-      };
-      if (!cards.has(chapterId)) {
-        report("Ledger commit must reference an existing chapter card.");
+      if (!chapterCardIds.has(chapterId)) {
+        report(commit, i, j, "Ledger commit must reference an existing chapter card.");
       }
-      if (memberships.has(chapterId)) {
-        report(`Duplicate committed chapter: ${chapterId}`);
-      } else {
-        memberships.set(chapterId, commit);
+      if (seenBefore(claimed, chapterId)) {
+        report(commit, i, j, `Duplicate committed chapter: ${chapterId}`);
       }
     });
   });
-  return memberships;
+  return commitsByChapter(commits);
 }
 
 // Other commits may carry a list too; theirs says nothing.

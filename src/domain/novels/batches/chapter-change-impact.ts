@@ -2,9 +2,10 @@ import { cutText } from "@/domain/core/cut-text";
 import { grouped } from "@/domain/core/grouped";
 import { isReorderingOf, sameEntries } from "@/domain/core/reordering";
 import { beatChapters } from "@/domain/novels/beat-chapters";
-import { firstTitles, orderedLongChapters } from "@/domain/novels/changes/chapter-order";
+import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { type AffectedLongTarget, IMPACT_WARNING_MAX_LENGTH } from "./impact-preview";
 
 // A target's title holds 256 units, and these are the words around that of the thread.

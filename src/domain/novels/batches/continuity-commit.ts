@@ -10,7 +10,7 @@ import { parse, type RecordOf } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { workspaceFileReferenceSchema } from "@/domain/core/workspace-records";
 import { beatChapters } from "@/domain/novels/beat-chapters";
-import { orderedLongChapters, withRecordedThrough } from "@/domain/novels/changes/chapter-order";
+import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { changeEach } from "@/domain/novels/changes/kept-parts";
 import { continuityFilesOf, type LongChapterFiles } from "@/domain/novels/chapters";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
@@ -21,6 +21,7 @@ import {
 } from "@/domain/novels/ledger-record";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { applyBatchDecisions } from "./batch-decisions";
 

@@ -1,10 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { QuillmereError } from "@/domain/core/app-error";
-import {
-  longRecordedChapterIds,
-  orderedLongChapters,
-  withRecordedThrough,
-} from "@/domain/novels/changes/chapter-order";
+import { longRecordedChapterIds, withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import {
   applyLongStructureMutation,
   type LongStructureMutation,
@@ -13,6 +9,7 @@ import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import { longLedgerCommitFileId } from "@/domain/novels/long-files";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { canonicalChapterFiles } from "@/domain/novels/long-layout";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { generatedNovel } from "../../../../tests/support/novel";
 import { commitRequest, fullReadings } from "../../../../tests/support/novel-changes";

@@ -1,3 +1,4 @@
+import { byId } from "@/domain/core/by-id";
 import {
   EMPTY_LONG_CONTINUITY_PROJECTION,
   type LongContinuityProjection,
@@ -109,9 +110,9 @@ export function invalidateLongCommits(
 /** Clears what still points to removed parts of the novel, and closes the gaps in every order. */
 export function tidyLongDeletedReferences(index: LongWorkspaceIndex): LongWorkspaceIndex {
   const { plot } = index;
-  const arcIds = idsOf(plot.arcs);
-  const characterIds = idsOf(index.characters);
-  const commitIds = idsOf(index.ledger.commits);
+  const arcIds = byId(plot.arcs);
+  const characterIds = byId(index.characters);
+  const commitIds = byId(index.ledger.commits);
 
   const storyEvents = changeEach(plot.storyEvents, (event) =>
     withValues(event, {
@@ -151,11 +152,11 @@ export function tidyLongDeletedReferences(index: LongWorkspaceIndex): LongWorksp
   );
 }
 
-function tidyForeshadowing(plot: LongPlot, commitIds: ReadonlySet<string>) {
+function tidyForeshadowing(plot: LongPlot, commitIds: ReadonlyMap<string, unknown>) {
   const volumeIds = idsOf(plot.volumes);
   const volumeOfArc = new Map(plot.arcs.map(({ id, volumeId }) => [id, volumeId]));
-  const events = new Map(plot.storyEvents.map((event) => [event.id, event]));
-  const placementIds = idsOf(plot.narrativePlacements);
+  const events = byId(plot.storyEvents);
+  const placementIds = byId(plot.narrativePlacements);
 
   const staysInVolume = ({ volumeId, eventId }: LongForeshadowingBeat) => {
     const event = eventId === null ? undefined : events.get(eventId);
@@ -187,7 +188,7 @@ function tidyForeshadowing(plot: LongPlot, commitIds: ReadonlySet<string>) {
 /** What a dropped commit had decided is a plan again. */
 function withoutMissingCommit<T extends LongForeshadowingBeat | LongNarrativePlacement>(
   record: T,
-  commitIds: ReadonlySet<string>,
+  commitIds: ReadonlyMap<string, unknown>,
 ): T {
   return record.commitId === null || commitIds.has(record.commitId)
     ? record

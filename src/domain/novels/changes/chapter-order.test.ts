@@ -1,12 +1,12 @@
 import { describe, expect, it } from "vitest";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { smallNovel } from "../../../../tests/support/small-novel";
 import {
   applyLongVolumeChapterOrder,
   contiguousLongRecordedThrough,
   longChapterOrderMovesRecordedChapters,
   longVolumeChapterIds,
-  orderedLongChapters,
   RECORDED_CHAPTER_ORDER_MESSAGE,
   reorderLongChapters,
   setLongVolumeChapterOrder,

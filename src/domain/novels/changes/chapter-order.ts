@@ -5,9 +5,11 @@ import {
   type ReorderRequest,
   sameEntries,
 } from "@/domain/core/reordering";
-import { longLedgerCommitChapterIds } from "@/domain/novels/ledger-commits";
+import { placesOfChapterFiles } from "@/domain/novels/chapters";
+import { commitsByChapter } from "@/domain/novels/ledger-commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { changeEach, withValues } from "./kept-parts";
 
 export const RECORDED_CHAPTER_ORDER_MESSAGE =
@@ -22,18 +24,9 @@ export class UnchangedVolumeChapterOrder extends Error {
   }
 }
 
-/** The chapter cards as a reader meets them. */
-export function orderedLongChapters(index: LongWorkspaceIndex): LongChapterCard[] {
-  const volumeOrder = new Map(index.plot.volumes.map(({ id, order }) => [id, order]));
-  const orderOf = (card: LongChapterCard) => volumeOrder.get(card.volumeId) ?? 0;
-  return index.plot.chapterCards.toSorted(
-    (a, b) => orderOf(a) - orderOf(b) || a.narrativeOrder - b.narrativeOrder,
-  );
-}
-
 /** The chapter up to which the ledger knows the story without a gap. */
 export function contiguousLongRecordedThrough(index: LongWorkspaceIndex): string | null {
-  const covered = new Set(index.ledger.commits.flatMap(longLedgerCommitChapterIds));
+  const covered = commitsByChapter(index.ledger.commits);
   let through: string | null = null;
   for (const { id } of orderedLongChapters(index)) {
     if (!covered.has(id)) break;
@@ -165,12 +158,10 @@ export function reorderLongChapters(
   if (!entry || !card) throw new QuillmereError("configuration", "正文或章卡已不存在。");
 
   const role = entry.body.id === firstId ? "body" : "card";
-  const documentIds = new Map(
-    index.chapters.map((chapter) => [chapter.chapterCardId, chapter[role].id]),
-  );
+  const places = placesOfChapterFiles(index.chapters);
   const chapterIds = new Map<string, string>();
   for (const id of longVolumeChapterIds(index, card.volumeId)) {
-    const documentId = documentIds.get(id);
+    const documentId = index.chapters[places.get(id) ?? -1]?.[role].id;
     if (documentId === undefined) {
       throw new QuillmereError("storage", "章节文件索引不完整，无法排序。");
     }

@@ -78,7 +78,7 @@ export function updateLongDocumentMetadata(
 type Revise = (file: LongWorkspaceFileReference) => LongWorkspaceFileReference;
 
 function bodyStatus(content: string): LongChapterFiles["bodyStatus"] {
-  return content.trim() === "" ? "empty" : "written";
+  return /\S/.test(content) ? "written" : "empty";
 }
 
 function reviseChapter(chapter: LongChapterFiles, revise: Revise): LongChapterFiles {

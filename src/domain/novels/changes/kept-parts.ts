@@ -1,3 +1,4 @@
+import { countsUpWithin } from "@/domain/core/in-order";
 import { sameEntries } from "@/domain/core/reordering";
 
 /**
@@ -52,6 +53,7 @@ export function numberWithin<K extends string, T extends Record<K, number>>(
   by: K,
   groupOf: (entry: T) => string,
 ): readonly T[] {
+  if (countsUpWithin(list, by, groupOf)) return list;
   const numbers = new Map<T, number>();
   const groupSizes = new Map<string, number>();
   for (const entry of list.toSorted((a, b) => a[by] - b[by])) {

@@ -8,20 +8,11 @@ import {
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { validateIds, validateOrder, validateOrderWithin } from "./list-rules";
 
-export interface EntityIds {
-  readonly categoryIds: ReadonlySet<string>;
-  readonly characterIds: ReadonlySet<string>;
-}
-
 /** The rules on worldbuilding, character types, characters and their files. */
-export function validateIndexEntities(index: LongWorkspaceIndex, addIssue: ReportIssue): EntityIds {
+export function validateIndexEntities(index: LongWorkspaceIndex, addIssue: ReportIssue): void {
   validateFixedFiles(index, addIssue);
   validateWorldbuilding(index, addIssue);
   validateCharacters(index, addIssue);
-  return {
-    categoryIds: new Set(index.worldbuilding.map(({ id }) => id)),
-    characterIds: new Set(index.characters.map(({ id }) => id)),
-  };
 }
 
 function validateFixedFiles(

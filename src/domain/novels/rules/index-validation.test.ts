@@ -743,12 +743,15 @@ describe("the index of a novel", () => {
     expect(edited.chapters).toBe(novel.chapters);
   });
 
-  it("is judged alike with and without short cuts, whatever value is wrong", async () => {
+  it.each([
+    ["whatever value is wrong", withOddValues],
+    ["whatever record is gone, doubled or mistaken for another", withMixedUpRecords],
+  ])("is judged alike with and without short cuts, %s", async (_, damages) => {
     const novel = smallNovel();
     const longRoad = await schemaWithoutShortcuts();
 
-    for (const [n, place] of placesIn(novel).entries()) {
-      const damaged = withValueAt(novel, place, ODD_VALUES[n % ODD_VALUES.length]);
+    for (const [place, damaged] of damages(novel)) {
+      parseLongWorkspaceIndex({ ...novel }); // each is an edit of what has just passed
       const quick = safeParse(canonicalLongWorkspaceIndexSchema, damaged);
       const thorough = safeParse(longRoad, damaged);
 
@@ -759,6 +762,30 @@ describe("the index of a novel", () => {
     }
   });
 });
+
+type Damaged = readonly [place: (string | number)[], novel: unknown];
+
+function withOddValues(novel: LongWorkspaceIndex): Damaged[] {
+  return placesIn(novel).map((place, n) => [
+    place,
+    withValueAt(novel, place, ODD_VALUES[n % ODD_VALUES.length]),
+  ]);
+}
+
+/** Every record is sound for itself here: only the rules between them can find the fault. */
+function withMixedUpRecords(novel: LongWorkspaceIndex): Damaged[] {
+  return placesIn(novel).flatMap((place): Damaged[] => {
+    const value = place.reduce<unknown>((whole, key) => Object(whole)[key], novel);
+    const others = Array.isArray(value)
+      ? [value.slice(1), value.slice(0, -1), [...value, ...value.slice(-1)]]
+      : typeof value === "number"
+        ? [value + 1]
+        : typeof value === "string" && /^[a-z]+_\w+$/.test(value)
+          ? [`${value}0`]
+          : [];
+    return others.map((other) => [place, withValueAt(novel, place, other)]);
+  });
+}
 
 const ODD_VALUES = [
   null,
@@ -782,6 +809,10 @@ async function schemaWithoutShortcuts() {
   vi.doMock("@/domain/core/shortcut", () => ({
     withShortcut: (schema: unknown) => schema,
     remembering: (schema: unknown) => schema,
+  }));
+  vi.doMock("./passing-once", async (importOriginal) => ({
+    ...(await importOriginal<typeof import("./passing-once")>()),
+    passingOnce: (rule: unknown) => rule,
   }));
   vi.doMock("@/domain/novels/file-references", async (importOriginal) => ({
     ...(await importOriginal<typeof import("@/domain/novels/file-references")>()),

@@ -1,15 +1,22 @@
 import * as v from "valibot";
 import { parse, type ReportIssue, rules, type Schema } from "@/domain/core/schema";
 import { remembering } from "@/domain/core/shortcut";
-import { filesPlainlyDiffer, validateFileReferences } from "@/domain/novels/file-references";
+import {
+  type FileLists,
+  fileListsOf,
+  filesPlainlyDiffer,
+  validateFileReferences,
+} from "@/domain/novels/file-references";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import {
   type LongWorkspaceIndex,
   LongWorkspaceIndexSnapshotObjectSchema,
 } from "@/domain/novels/long-index";
-import { validateChapterFileIndex, validateLedger } from "./chapter-rules";
+import { validateChapterFileIndex } from "./chapter-rules";
 import { validateIndexEntities } from "./entity-rules";
-import { plotTables, validatePlot } from "./plot-rules";
+import { validateLedger } from "./ledger-rules";
+import { isLeftOf, passingOnce } from "./passing-once";
+import { validatePlot } from "./plot-rules";
 import { validateIndexProjection } from "./projection-rules";
 
 export { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
@@ -40,14 +47,22 @@ export function validateLongWorkspaceIndexSnapshot(
     soundSoFar = false;
     report(path, message);
   };
-  const entities = validateIndexEntities(index, addIssue);
-  const tables = plotTables(index.plot);
-  validatePlot(index.plot, tables, entities.characterIds, addIssue);
-  validateChapterFileIndex(index, tables, entities.characterIds, addIssue);
-  if (!soundSoFar || !filesPlainlyDiffer(index)) validateFileReferences(index, addIssue);
-  validateLedger(index, tables, addIssue);
-  validateIndexProjection(index, entities, tables, addIssue);
+  validateIndexEntities(index, addIssue);
+  validatePlot(index, addIssue);
+  const { chapters, characters, plot } = index;
+  validateChapterFileIndex({ chapters, characters, chapterCards: plot.chapterCards }, addIssue);
+  const validateFiles = soundSoFar ? validateFilesOfSoundRecords : validateFileReferences;
+  validateFiles(fileListsOf(index), addIssue);
+  validateLedger(index, addIssue);
+  validateIndexProjection(index, addIssue);
 }
+
+const validateFilesOfSoundRecords = passingOnce(
+  (files: FileLists, addIssue) => {
+    if (!filesPlainlyDiffer(files)) validateFileReferences(files, addIssue);
+  },
+  { chapters: isLeftOf },
+); // files that differed still do when some are gone
 
 export function longForeshadowBeats(index: LongWorkspaceIndex): LongForeshadowingBeat[] {
   return index.plot.foreshadowing.flatMap(({ beats }) => beats);

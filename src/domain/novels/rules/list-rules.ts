@@ -1,4 +1,6 @@
+import { byId } from "@/domain/core/by-id";
 import { validateUniqueValues } from "@/domain/core/distinct";
+import { countsUpWithin } from "@/domain/core/in-order";
 import type { IssuePath, ReportIssue } from "@/domain/core/schema";
 
 export function validateIds(
@@ -7,6 +9,7 @@ export function validateIds(
   label: string,
   addIssue: ReportIssue,
 ): void {
+  if (byId(entries).size === entries.length) return;
   const ids = entries.map(({ id }) => id);
   validateUniqueValues(ids, (position) => [...place, position, "id"], label, addIssue);
 }
@@ -19,6 +22,7 @@ export function validateOrder<Field extends string>(
   label: string,
   addIssue: ReportIssue,
 ): void {
+  if (entries.every((entry, position) => entry[field] === position + 1)) return;
   const numbers = entries.map((entry, position): OrderedEntry => [position, entry[field]]);
   validateContiguousOrder(numbers, (i) => [...place, i, field], label, addIssue);
 }
@@ -32,6 +36,7 @@ export function validateOrderWithin<Group extends string, Field extends string>(
   label: string,
   addIssue: ReportIssue,
 ): void {
+  if (countsUpWithin(entries, field, (entry) => entry[group])) return;
   const groups = groupOrderedEntries(
     entries,
     (entry) => entry[group],

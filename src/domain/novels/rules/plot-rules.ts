@@ -1,3 +1,4 @@
+import { byId } from "@/domain/core/by-id";
 import { seenBefore, validateUniqueValues } from "@/domain/core/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
 import {
@@ -5,7 +6,7 @@ import {
   type LongForeshadowing,
   type LongForeshadowingBeat,
 } from "@/domain/novels/foreshadowing";
-import type { LongPlot } from "@/domain/novels/long-index";
+import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type {
   LongArc,
   LongChapterCard,
@@ -15,9 +16,10 @@ import type {
 } from "@/domain/novels/plot";
 import { hasBeforeCycle } from "./event-cycles";
 import { validateIds, validateOrder, validateOrderWithin } from "./list-rules";
+import { passingOnce, sameIn } from "./passing-once";
 
 /** The records of a plot by their ids. */
-export interface PlotTables {
+interface PlotTables {
   readonly volumes: ReadonlyMap<string, LongVolume>;
   readonly arcs: ReadonlyMap<string, LongArc>;
   readonly chapterCards: ReadonlyMap<string, LongChapterCard>;
@@ -25,7 +27,7 @@ export interface PlotTables {
   readonly placements: ReadonlyMap<string, LongNarrativePlacement>;
 }
 
-export function plotTables(plot: LongPlot): PlotTables {
+function plotTables(plot: LongPlot): PlotTables {
   return {
     volumes: byId(plot.volumes),
     arcs: byId(plot.arcs),
@@ -35,20 +37,16 @@ export function plotTables(plot: LongPlot): PlotTables {
   };
 }
 
-function byId<T extends { readonly id: string }>(entries: readonly T[]): ReadonlyMap<string, T> {
-  return new Map(entries.map((entry) => [entry.id, entry]));
-}
-
 /** The rules that tie the records of a plot to each other and to the characters. */
 export function validatePlot(
-  plot: LongPlot,
-  tables: PlotTables,
-  characterIds: ReadonlySet<string>,
+  { plot, characters }: LongWorkspaceIndex,
   addIssue: ReportIssue,
 ): void {
+  const { storyEvents, eventConnections, arcs, narrativePlacements, chapterCards } = plot;
+  const tables = plotTables(plot);
   validateOutline(plot, tables, addIssue);
-  validateStory(plot, tables, characterIds, addIssue);
-  validatePlacements(plot, tables, addIssue);
+  validateStory({ storyEvents, eventConnections, arcs, characters }, addIssue);
+  validatePlacements({ narrativePlacements, storyEvents, chapterCards }, addIssue);
 
   validateIds(plot.foreshadowing, ["plot", "foreshadowing"], "foreshadowing id", addIssue);
   const beatIds = new Set<string>();
@@ -126,13 +124,14 @@ function validateOutline(plot: LongPlot, tables: PlotTables, addIssue: ReportIss
   );
 }
 
+type Story = Pick<LongPlot, "storyEvents" | "eventConnections" | "arcs"> &
+  Pick<LongWorkspaceIndex, "characters">;
+
 /** What really happens, and in which sequence. */
-function validateStory(
-  { storyEvents, eventConnections }: LongPlot,
-  { arcs, events }: PlotTables,
-  characterIds: ReadonlySet<string>,
-  addIssue: ReportIssue,
-): void {
+const validateStory = passingOnce((story: Story, addIssue) => {
+  const { storyEvents, eventConnections } = story;
+  const [arcs, characters] = [byId(story.arcs), byId(story.characters)];
+  const events = byId(storyEvents);
   validateIds(storyEvents, ["plot", "storyEvents"], "story-event id", addIssue);
   validateOrder(storyEvents, "storyOrder", ["plot", "storyEvents"], "Story event", addIssue);
   storyEvents.forEach((event, i) => {
@@ -145,7 +144,7 @@ function validateStory(
       }
     });
     event.characterIds.forEach((id, j) => {
-      if (!characterIds.has(id)) {
+      if (!characters.has(id)) {
         addIssue(
           ["plot", "storyEvents", i, "characterIds", j],
           "Story event must reference an existing character.",
@@ -180,35 +179,38 @@ function validateStory(
   if (hasBeforeCycle(eventIds, eventConnections)) {
     addIssue(place, "Before-event connections cannot form a cycle.");
   }
-}
+});
 
-function validatePlacements(
-  { narrativePlacements }: LongPlot,
-  { events, chapterCards }: PlotTables,
-  addIssue: ReportIssue,
-): void {
-  const place = ["plot", "narrativePlacements"];
-  validateIds(narrativePlacements, place, "narrative-placement id", addIssue);
-  narrativePlacements.forEach(({ eventId, chapterCardId }, i) => {
-    if (!events.has(eventId)) {
-      addIssue([...place, i, "eventId"], "Narrative placement must reference an existing event.");
-    }
-    if (!chapterCards.has(chapterCardId)) {
-      addIssue(
-        [...place, i, "chapterCardId"],
-        "Narrative placement must reference an existing chapter card.",
-      );
-    }
-  });
-  validateOrderWithin(
-    narrativePlacements,
-    "chapterCardId",
-    "orderInChapter",
-    place,
-    "Narrative placement order in",
-    addIssue,
-  );
-}
+type Telling = Pick<LongPlot, "narrativePlacements" | "storyEvents" | "chapterCards">;
+
+const validatePlacements = passingOnce(
+  (telling: Telling, addIssue) => {
+    const { narrativePlacements } = telling;
+    const [events, chapterCards] = [byId(telling.storyEvents), byId(telling.chapterCards)];
+    const place = ["plot", "narrativePlacements"];
+    validateIds(narrativePlacements, place, "narrative-placement id", addIssue);
+    narrativePlacements.forEach(({ eventId, chapterCardId }, i) => {
+      if (!events.has(eventId)) {
+        addIssue([...place, i, "eventId"], "Narrative placement must reference an existing event.");
+      }
+      if (!chapterCards.has(chapterCardId)) {
+        addIssue(
+          [...place, i, "chapterCardId"],
+          "Narrative placement must reference an existing chapter card.",
+        );
+      }
+    });
+    validateOrderWithin(
+      narrativePlacements,
+      "chapterCardId",
+      "orderInChapter",
+      place,
+      "Narrative placement order in",
+      addIssue,
+    );
+  },
+  { chapterCards: sameIn("id") },
+);
 
 function validateThread(
   { id, status, truthEventId, beats }: LongForeshadowing,

@@ -1,21 +1,16 @@
+import { byId } from "@/domain/core/by-id";
 import type { IssuePath, ReportIssue } from "@/domain/core/schema";
 import type { LongContinuityFact, LongContinuityOpenLoop } from "@/domain/novels/continuity";
 import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger-commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import type { EntityIds } from "./entity-rules";
-import type { PlotTables } from "./plot-rules";
+import { beatsById } from "./placed-beats";
 
 /** What the ledger knows comes from its commits and speaks of what exists. */
-export function validateIndexProjection(
-  index: LongWorkspaceIndex,
-  entities: EntityIds,
-  tables: PlotTables,
-  addIssue: ReportIssue,
-): void {
+export function validateIndexProjection(index: LongWorkspaceIndex, addIssue: ReportIssue): void {
   const { commits, projection } = index.ledger;
   const { throughCommitId, latestHandoff, facts, knowledge, openLoops } = projection;
   const place = ["ledger", "projection"];
-  const commitById = new Map(commits.map((commit) => [commit.id, commit]));
+  const commitById = byId(commits);
   const watermark = commitById.get(throughCommitId ?? "");
   if (throughCommitId !== null && !watermark) {
     addIssue(
@@ -59,7 +54,7 @@ export function validateIndexProjection(
     }
   };
 
-  const subjects = subjectsByDomain(index, entities, tables);
+  const subjects = subjectsByDomain(index);
   facts.forEach((fact, i) => {
     const at = [...place, "facts", i];
     validateSource(fact, at);
@@ -74,7 +69,7 @@ export function validateIndexProjection(
     const at = [...place, "knowledge", i];
     validateSource(entry, at);
     const { audienceType, audienceId } = entry;
-    if (audienceType === "character" && audienceId && !entities.characterIds.has(audienceId)) {
+    if (audienceType === "character" && audienceId && !subjects.character(audienceId)) {
       addIssue([...at, "audienceId"], "Character knowledge must reference an existing character.");
     }
   });
@@ -92,25 +87,21 @@ export function validateIndexProjection(
 
 type SubjectTest = (id: string) => boolean;
 
-function subjectsByDomain(
-  { bookId, plot }: LongWorkspaceIndex,
-  { categoryIds, characterIds }: EntityIds,
-  { volumes, arcs, chapterCards, events, placements }: PlotTables,
-): Record<LongContinuityOpenLoop["kind"], SubjectTest> {
-  const idsOf = (entries: readonly { readonly id: string }[]) => entries.map(({ id }) => id);
-  const others = new Set([bookId, ...idsOf(plot.storyPlots), ...idsOf(plot.eventConnections)]);
-  const foreshadowing = new Set([
-    ...idsOf(plot.foreshadowing),
-    ...plot.foreshadowing.flatMap(({ beats }) => idsOf(beats)),
-  ]);
-  const plotTables = [volumes, arcs, chapterCards, events, placements, others];
-  const isCharacter: SubjectTest = (id) => characterIds.has(id);
+function subjectsByDomain({
+  bookId,
+  worldbuilding,
+  characters,
+  plot,
+}: LongWorkspaceIndex): Record<LongContinuityOpenLoop["kind"], SubjectTest> {
+  const { foreshadowing, ...otherLists } = plot;
+  const plotLists: readonly (readonly { readonly id: string }[])[] = Object.values(otherLists);
+  const isCharacter: SubjectTest = (id) => byId(characters).has(id);
   return {
     character: isCharacter,
     relationship: isCharacter,
-    world: (id) => categoryIds.has(id),
-    plot: (id) => plotTables.some((table) => table.has(id)),
-    foreshadowing: (id) => foreshadowing.has(id),
+    world: (id) => byId(worldbuilding).has(id),
+    plot: (id) => id === bookId || plotLists.some((list) => byId(list).has(id)),
+    foreshadowing: (id) => byId(foreshadowing).has(id) || beatsById(foreshadowing).has(id),
     knowledge: () => true, // these two may speak of anything
     continuity: () => true,
   };
