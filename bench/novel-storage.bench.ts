@@ -1,123 +1,110 @@
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { createShortProjectTemplate } from "@/domain/templates/book-template";
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { projectRootPath } from "@/storage/files/project-paths";
+import { selectionFilePath } from "@/storage/files/project-paths";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";
-import { novelsOn } from "../tests/support/novel-storage";
+import { openedDocument } from "../tests/support/novel-storage";
+import { writeOpenNovel } from "../tests/support/open-novel";
+import { WRITTEN_AT } from "../tests/support/small-novel";
+import { storageOn } from "../tests/support/storage";
+import { workspaceOn } from "../tests/support/workspace";
 import type { Bench } from "./run";
 
 const SAVES = 500;
-const BEGUN = Date.parse("2026-02-02T08:00:00.000Z");
+const OTHER_WORKS = 20;
 
-/** What an author waits for who has 3,000 chapters, and what one with 300 waits for. */
+/** What an author waits for who has 3,000 chapters beside other works, and one who has 300. */
 const novelStorage: Bench = async (compare) => {
-  const [large, small] = [await novelOf(3000), await novelOf(300)];
+  const [large, small] = [await workspaceWith(3000), await workspaceWith(300)];
 
   await compare({
     what: `save a chapter ${SAVES} times while typing`,
-    ours: ["in a novel", () => large.type()],
-    beside: ["verified writes of the same texts", () => large.typeBare()],
+    ours: ["in a novel", large.type],
+    beside: ["verified writes of the same texts", large.typeBare],
   });
   const deeds = [
     ["open another chapter", "openNext"],
-    ["save a chapter with the index, once a minute", "saveWithIndex"],
-    ["rename a chapter", "renameChapter"],
-    ["open the novel at the start", "start"],
-    ["load it again", "load"],
-    ["show its tree anew", "showTree"],
+    ["store its time when the author rests", "rest"],
+    ["rename a chapter, save it and build the drawer's tree", "renameChapter"],
+    ["open the workspace at the start", "start"],
+    ["load it again", "loadAgain"],
   ] as const;
   for (const [what, deed] of deeds) {
     await compare({
       what,
-      ours: ["in 3,000 chapters", () => large[deed]()],
-      beside: ["in 300", () => small[deed]()],
+      ours: ["in 3,000 chapters", large[deed]],
+      beside: ["in 300", small[deed]],
+      rounds: 15,
     });
   }
 };
 
-async function novelOf(chapters: number) {
-  const device = memoryPlatform();
+async function workspaceWith(chapters: number) {
+  let time = Date.parse("2026-02-02T08:00:00.000Z");
+  const memory = memoryPlatform();
+  const device = { ...memory, clock: { ...memory.clock, now: () => time } };
   await device.claimWorkspace();
-  let time = BEGUN;
-  const now = () => new Date(time).toISOString();
-  const { novels, backend, writer } = novelsOn(device, now);
+  await putOtherWorks(workspaceOn(device));
 
-  const index = generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 10 });
-  const projectId = index.bookId;
-  const root = projectRootPath("long", projectId);
-  const { manifest } = createLongProjectTemplate({
-    projectId,
-    title: "长",
-    genre: "长",
-    now: now(),
-  });
-  await backend.write(`${root}/quillmere.json`, JSON.stringify(manifest));
-  await backend.write(`${root}/long/index.json`, JSON.stringify(index));
-  for (let chapter = 1; chapter <= chapters; chapter += 1) {
-    const { documentPath } = body(index, chapter);
-    await backend.write(`${root}/${documentPath}`, generatedChapterText(chapter));
-  }
-
-  const written = body(index, chapters);
+  const novel = generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 10 });
   const text = generatedChapterText(chapters);
+  const bodyOf = (chapter: number) => openedDocument(novel, `file_chapter_${chapter}:body`);
+  const [written, read] = [bodyOf(chapters), bodyOf(1)];
+  const texts = Object.fromEntries(novel.chapters.map(({ body }) => [body.id, text]));
+  await writeOpenNovel(device.files, { novel, documentId: written.documentId, texts });
+
+  const workspace = workspaceOn(device);
+  await workspace.bootstrap();
+  const { documents, changes } = workspace.projects;
+  const { writer } = storageOn(device);
+  const path = selectionFilePath(written);
   let count = 0;
-  await novels.writeDocument(written, text.concat("…"));
+  const next = () => {
+    count += 1;
+    return count;
+  };
   return {
     async type() {
-      for (let save = 0; save < SAVES; save += 1) {
-        count += 1;
-        await novels.writeDocument(written, text + count);
-      }
+      for (let save = 0; save < SAVES; save += 1) await documents.save(written, text + next());
     },
     async typeBare() {
-      for (let save = 0; save < SAVES; save += 1) {
-        count += 1;
-        await writer.write(`${root}/${written.documentPath}`, text + count);
-      }
+      for (let save = 0; save < SAVES; save += 1) await writer.write(path, text + next());
     },
-    async openNext() {
-      count += 1;
-      await novels.readDocument(body(index, (count % chapters) + 1));
-    },
-    async saveWithIndex() {
-      time += 60_000;
-      count += 1;
-      await novels.writeDocument(written, text + count);
+    openNext: () => documents.select(next() % 2 === 0 ? written : read),
+    async rest() {
+      time += 120_000;
+      await documents.save(written, text + next());
+      await documents.refreshTimes();
     },
     async renameChapter() {
-      count += 1;
-      const { revision, chapterCards } = await novels.loadStructure(projectId);
+      const { revision, chapterCards } = await changes.loadLongStructure(novel.bookId);
       const card = chapterCards.at(-2);
       if (!card) throw new Error("The novel has no such chapter.");
-      await novels.mutateStructure(projectId, revision, {
+      await changes.mutateLongStructure(novel.bookId, revision, {
         type: "update-chapter",
         chapterCardId: card.id,
         expectedTitle: card.title,
         expectedPrimaryArcId: card.primaryArcId,
-        title: `标题 ${count}`,
+        title: `标题 ${next()}`,
         primaryArcId: card.primaryArcId,
       });
+      await workspace.projects.reloadLongProject(novel.bookId, written);
     },
-    start: () => novelsOn(device, now).novels.load(projectId),
-    load: () => novels.load(projectId),
-    async showTree() {
-      const novel = await novels.load(projectId);
-      projectLongWorkspaceTree(novel.manifest, { ...novel.index });
-    },
+    start: () => workspaceOn(device).bootstrap(),
+    loadAgain: () => workspace.bootstrap(),
   };
 }
 
-function body({ bookId, chapters }: LongWorkspaceIndex, chapter: number) {
-  const file = chapters[chapter - 1]?.body;
-  if (!file) throw new Error(`The novel has no chapter ${chapter}.`);
-  return {
-    projectId: bookId,
-    workspaceType: "long",
-    documentId: file.id,
-    documentPath: file.path,
-    title: `第 ${chapter} 章`,
-  } as const;
+async function putOtherWorks(workspace: ReturnType<typeof workspaceOn>): Promise<void> {
+  await workspace.bootstrap();
+  for (let work = 1; work <= OTHER_WORKS; work += 1) {
+    const input = { title: `作品 ${work}`, genre: "悬疑", now: WRITTEN_AT };
+    await workspace.createProject(
+      work % 4 === 0
+        ? createLongProjectTemplate({ ...input, projectId: `longbook_${work}` })
+        : createShortProjectTemplate({ ...input, projectId: `book_${work}` }),
+    );
+  }
 }
 
 export default novelStorage;

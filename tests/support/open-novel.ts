@@ -1,3 +1,4 @@
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { DeviceFiles } from "@/platform/platform";
 import { projectRootPath } from "@/storage/files/project-paths";
@@ -26,8 +27,9 @@ export async function writeOpenNovel(
     JSON.stringify({ ...smallNovelManifest(), id: novel.bookId }),
   );
   await write(`${root}/long/index.json`, JSON.stringify(novel));
-  for (const [id, text] of Object.entries(texts)) {
-    await write(`${root}/${openedDocument(novel, id).documentPath}`, text);
+  for (const { id, path } of collectLongWorkspaceFileReferences(novel)) {
+    const text = texts[id];
+    if (text !== undefined) await write(`${root}/${path}`, text);
   }
   const session = selectedSession(openedDocument(novel, documentId), WRITTEN_AT);
   await write(WORKSPACE_SESSION_FILE, JSON.stringify(session));

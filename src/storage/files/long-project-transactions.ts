@@ -25,9 +25,15 @@ import { readValidatedJson } from "./validated-json";
 export class LongProjectTransactions {
   private readonly storage: LongProjectStorage;
   private readonly turns = new ProjectOperationQueue();
+  private commitsAsked = 0;
 
   constructor(storage: LongProjectStorage) {
     this.storage = storage;
+  }
+
+  /** While this stays the same, no novel's records have changed, and none has a change half done. */
+  get commitCount(): number {
+    return this.commitsAsked;
   }
 
   /** Gives the new versions of the written files, by their paths in the novel. */
@@ -36,6 +42,7 @@ export class LongProjectTransactions {
     writes: ReadonlyMap<string, string>,
     deletes: readonly string[] = [],
   ): Promise<ReadonlyMap<string, string>> {
+    this.commitsAsked += 1;
     return this.inTurn(projectRoot, (files) => files.commitLongProjectFiles(writes, deletes));
   }
 

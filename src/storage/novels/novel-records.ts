@@ -8,6 +8,7 @@ import {
   projectFilePath,
   projectRootPath,
 } from "@/storage/files/project-paths";
+import { IndexTexts } from "./index-text";
 import { ensureDesktopLongProject, type LongProjectAccess } from "./novel-opening";
 import { type LoadedLongProject, LongProjectParseCache } from "./parse-cache";
 
@@ -16,6 +17,8 @@ export class NovelRecords {
   private readonly access: LongProjectAccess;
   private readonly corruptBackup: CorruptFileBackup;
   private readonly parsed = new LongProjectParseCache();
+  private readonly indexTexts = new IndexTexts();
+  private lastLoad: { readonly novel: LoadedLongProject; readonly commitCount: number } | undefined;
 
   constructor(options: LongProjectAccess & { readonly corruptBackup: CorruptFileBackup }) {
     this.access = options;
@@ -23,7 +26,23 @@ export class NovelRecords {
   }
 
   async load(projectId: string): Promise<LoadedLongProject> {
-    return this.complete(projectId, await this.open(projectRootPath("long", projectId)));
+    const { commitCount } = this.access.transactions; // before: a commit in between must count
+    this.lastLoad = undefined;
+    const opened = await this.open(projectRootPath("long", projectId));
+    const novel = await this.complete(projectId, opened);
+    this.lastLoad = { novel, commitCount };
+    return novel;
+  }
+
+  /**
+   * The same for one save after another, without asking the device each time. After any commit the
+   * novel is opened again: one that failed half way would later put its older text over the new one.
+   */
+  loadUnlessAtHand(projectId: string): LoadedLongProject | Promise<LoadedLongProject> {
+    const { novel, commitCount } = this.lastLoad ?? {};
+    const isAtHand =
+      novel?.manifest.id === projectId && commitCount === this.access.transactions.commitCount;
+    return isAtHand ? novel : this.load(projectId);
   }
 
   /** Whatever novel lies in the folder. */
@@ -54,7 +73,7 @@ export class NovelRecords {
     const indexPath = manifest.workspaceIndexFile.path;
     const writes = new Map([
       ...texts,
-      [indexPath, serializeJson(index)],
+      [indexPath, this.indexTexts.textOf(index)],
       [PROJECT_MANIFEST_FILE, serializeJson(novel.manifest)],
     ]);
     const versions = await this.access.transactions.commitLongProjectFiles(root, writes, deletes);

@@ -68,6 +68,22 @@ testEveryFault("a chapter that is being written holds its old text or its new on
   },
 });
 
+testEveryFault("a save that failed half way never comes back over a later one", {
+  before: async (device) => {
+    await createNovel(device);
+    await novelsOn(device).novels.writeDocument(BODY, "雨停了。");
+  },
+  deed: async (device) => {
+    const { novels } = novelsOn(device);
+    await novels.writeDocument(BODY, "").catch(() => {}); // with the index: the chapter is empty
+    await novels.writeDocument(BODY, "她没有走。");
+  },
+  after: async (device, confirmed) => {
+    const { content } = await (await newStart(device)).novels.readDocument(BODY);
+    expect(confirmed ? ["她没有走。"] : ["雨停了。", "", "她没有走。"]).toContain(content);
+  },
+});
+
 const TO_ONE_TEXT: LongStructureMutation = {
   type: "update-worldbuilding",
   categoryId: "world_2",
@@ -127,7 +143,7 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
   const save = async (text: string) => {
     const before = files.calls.length;
     await novels.writeDocument(BODY, text);
-    return files.calls.slice(before).filter((call) => /^(?:readText|move)/.test(call));
+    return files.calls.slice(before);
   };
   const revision = async () => (await novels.load(ID)).index.updatedAt;
 
@@ -136,6 +152,7 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
   const path = `quillmere-v1/${ROOT}/${BODY.documentPath}`;
   const documentAlone = [
     `readText ${path}`,
+    expect.stringMatching(/^writeText .*body\.md\.tmp-/),
     expect.stringMatching(/^readText .*body\.md\.tmp-/),
     expect.stringMatching(/^move .*body\.md\.tmp-/),
     `readText ${path}`,

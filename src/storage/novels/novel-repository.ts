@@ -76,7 +76,7 @@ export class LongProjectRepository {
   private readonly options: LongProjectRepositoryOptions;
   private readonly records: NovelRecords;
   private readonly structures: LongStructureStorage;
-  /** What was written while its time in the index was due, by novel and path. */
+  /** What was written since the times in the index were last looked at, by novel and path. */
   private readonly late = new Map<string, Map<string, WorkspaceDocumentSelection>>();
 
   constructor(options: LongProjectRepositoryOptions) {
@@ -149,21 +149,19 @@ export class LongProjectRepository {
 
   async writeDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
     const { backend, writer } = this.options;
-    const { manifest, index, reference } = await this.find(selection);
+    const { manifest, index } = await this.records.loadUnlessAtHand(novelIdOf(selection));
+    const reference = referenceIn({ manifest, index }, selection);
     assertLongWorkspaceDocumentWritable(index, selection);
     const path = selectionFilePath(selection);
     if ((await backend.read(path)) === content) return;
-    const now = this.options.now();
     if (changesLongBodyStatus(index, reference, content)) {
-      const revised = updateLongDocumentMetadata(index, selection, content, now);
+      const revised = updateLongDocumentMetadata(index, selection, content, this.options.now());
       await this.records.commit(manifest, revised, [[reference.path, content]]);
       return;
     }
     await writer.write(path, content);
-    if (longDocumentMetadataIsStale(index, reference, content, now)) {
-      const late = this.late.get(selection.projectId) ?? new Map<string, typeof selection>();
-      this.late.set(selection.projectId, late.set(path, selection));
-    }
+    const late = this.late.get(selection.projectId) ?? new Map<string, typeof selection>();
+    this.late.set(selection.projectId, late.set(path, selection));
   }
 
   novelsWithLateTimes(): readonly string[] {
@@ -256,12 +254,21 @@ export class LongProjectRepository {
   }
 
   private async find(selection: WorkspaceDocumentSelection) {
-    if (selection.workspaceType !== "long") throw new Error("Expected a long project selection.");
-    const { manifest, index } = await this.load(selection.projectId);
-    const reference = findLongSelectionReference(manifest, index, selection);
-    if (!reference) {
-      throw new Error("Document selection is not present in the long project index.");
-    }
-    return { manifest, index, reference };
+    const novel = await this.load(novelIdOf(selection));
+    return { index: novel.index, reference: referenceIn(novel, selection) };
   }
+}
+
+function novelIdOf({ workspaceType, projectId }: WorkspaceDocumentSelection): string {
+  if (workspaceType !== "long") throw new Error("Expected a long project selection.");
+  return projectId;
+}
+
+function referenceIn(
+  { manifest, index }: LoadedLongProject,
+  selection: WorkspaceDocumentSelection,
+) {
+  const reference = findLongSelectionReference(manifest, index, selection);
+  if (!reference) throw new Error("Document selection is not present in the long project index.");
+  return reference;
 }

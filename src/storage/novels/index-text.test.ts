@@ -1,0 +1,25 @@
+import { expect, it } from "vitest";
+import { serializeJson } from "@/domain/core/json-text";
+import { updateLongDocumentMetadata } from "@/domain/novels/changes/document-metadata";
+import { generatedNovel } from "../../../tests/support/novel";
+import { openedDocument } from "../../../tests/support/novel-storage";
+import { smallNovel } from "../../../tests/support/small-novel";
+import { IndexTexts } from "./index-text";
+
+it("an index is stored as plain JSON, whatever was stored before it", () => {
+  const novel = generatedNovel({ chapters: 120, volumes: 2 });
+  const chapter = openedDocument(novel, "file_chapter_70:body");
+  const { chapters, plot } = novel;
+  const states = [
+    novel,
+    updateLongDocumentMetadata(novel, chapter, "", "2026-03-01T08:00:00.000Z"),
+    { ...novel, chapters: chapters.toSpliced(3, 1) },
+    { ...novel, chapters: chapters.slice(0, 101) },
+    { ...novel, chapters: [], plot: { ...plot, chapterCards: plot.chapterCards.toReversed() } },
+    novel,
+    smallNovel(),
+  ];
+
+  const texts = new IndexTexts();
+  for (const index of states) expect(texts.textOf(index)).toBe(serializeJson(index));
+});

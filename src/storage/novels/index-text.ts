@@ -1,0 +1,75 @@
+import { sameEntries } from "@/domain/core/reordering";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+
+const INDENT = "  ";
+const RECORDS_PER_RUN = 50;
+
+interface WrittenRun {
+  readonly records: readonly unknown[];
+  readonly depth: number;
+  readonly text: string;
+}
+
+/**
+ * Gives an index as it is stored, letter for letter what `serializeJson` gives. A large novel's has
+ * 15 million characters, so every run of records that an edit has left alone keeps the text it had.
+ */
+export class IndexTexts {
+  /** By their first records. */
+  private readonly runs = new WeakMap<object, WrittenRun>();
+
+  textOf(index: LongWorkspaceIndex): string {
+    return `${this.valueText(index, 0)}\n`;
+  }
+
+  private valueText(value: unknown, depth: number): string {
+    if (typeof value !== "object" || value === null) return JSON.stringify(value);
+    return Array.isArray(value) ? this.listText(value, depth) : this.recordText(value, depth);
+  }
+
+  private recordText(record: object, depth: number): string {
+    const lines = Object.entries(record)
+      .filter(([, value]) => value !== undefined)
+      .map(([name, value]) => {
+        const label = `${INDENT.repeat(depth + 1)}${JSON.stringify(name)}`;
+        return `${label}: ${this.valueText(value, depth + 1)}`;
+      });
+    return enclosed("{", lines, "}", depth);
+  }
+
+  private listText(list: readonly unknown[], depth: number): string {
+    const runs: string[] = [];
+    for (let start = 0; start < list.length; start += RECORDS_PER_RUN) {
+      runs.push(this.runText(list.slice(start, start + RECORDS_PER_RUN), depth));
+    }
+    return enclosed("[", runs, "]", depth);
+  }
+
+  private runText(records: readonly unknown[], depth: number): string {
+    const [first] = records;
+    if (typeof first !== "object" || first === null) return entriesText(records, depth);
+    const known = this.runs.get(first);
+    if (known?.depth === depth && sameEntries(known.records, records)) return known.text;
+    const text = entriesText(records, depth);
+    this.runs.set(first, { records, depth, text });
+    return text;
+  }
+}
+
+function enclosed(open: string, parts: readonly string[], close: string, depth: number): string {
+  if (parts.length === 0) return open + close;
+  // Added up, not joined: `join` would copy all of the text once for each level.
+  const inside = parts.reduce((text, part) => `${text},\n${part}`);
+  return `${open}\n${inside}\n${INDENT.repeat(depth)}${close}`;
+}
+
+/** The lines between a list's brackets. Put into as many lists more, they come out indented. */
+function entriesText(list: readonly unknown[], depth: number): string {
+  let nested: unknown = list;
+  let bracketLines = "[\n".length;
+  for (let level = 1; level <= depth; level += 1) {
+    nested = [nested];
+    bracketLines += level * INDENT.length + "[\n".length;
+  }
+  return JSON.stringify(nested, null, INDENT).slice(bracketLines, -bracketLines);
+}
