@@ -1,4 +1,9 @@
-import type { AgentMessageTarget, ChatMessage } from "./chat-message";
+import { sameEntries } from "@/domain/core/reordering";
+import {
+  type AgentMessageTarget,
+  type ChatMessage,
+  MAX_PROPOSALS_PER_MESSAGE,
+} from "./chat-message";
 import type { Conversation } from "./conversation";
 
 /**
@@ -17,7 +22,7 @@ export function mergeConversationCommittedFacts(
     const all = merged(session.messages, storedMessages.get(session.id));
     return all === session.messages ? session : { ...session, messages: all };
   });
-  const isUnchanged = messages === incoming.messages && isSameList(history, incoming.history);
+  const isUnchanged = messages === incoming.messages && sameEntries(history, incoming.history);
   return isUnchanged ? incoming : { ...incoming, messages, history };
 }
 
@@ -30,7 +35,7 @@ function merged(
     const committed = stored[at];
     return committed ? withCommittedFacts(message, committed) : message;
   });
-  return isSameList(all, incoming) ? incoming : all;
+  return sameEntries(all, incoming) ? incoming : all;
 }
 
 /** The stored messages in their order, each as it comes in, and then what is new. */
@@ -67,7 +72,7 @@ function withCommittedFacts(message: ChatMessage, stored: ChatMessage): ChatMess
 function lackedProposals({ proposalIds }: ChatMessage, stored: ChatMessage) {
   if (stored.proposalIds.length === 0) return undefined;
   const all = new Set([...stored.proposalIds, ...proposalIds]);
-  return all.size > new Set(proposalIds).size ? { proposalIds: [...all] } : undefined;
+  return all.size > new Set(proposalIds).size ? { proposalIds: asManyAsFit(all) } : undefined;
 }
 
 function lackedLibraryProposals({ libraryProposalRefs = [] }: ChatMessage, stored: ChatMessage) {
@@ -76,7 +81,12 @@ function lackedLibraryProposals({ libraryProposalRefs = [] }: ChatMessage, store
     [...stored.libraryProposalRefs, ...libraryProposalRefs].map((ref) => [ref.id, ref]),
   );
   const own = new Set(libraryProposalRefs.map(({ id }) => id));
-  return all.size > own.size ? { libraryProposalRefs: [...all.values()] } : undefined;
+  return all.size > own.size ? { libraryProposalRefs: asManyAsFit(all.values()) } : undefined;
+}
+
+/** One more would fail every later save; a proposal names its message itself as well. */
+function asManyAsFit<T>(proposals: Iterable<T>): readonly T[] {
+  return [...proposals].slice(0, MAX_PROPOSALS_PER_MESSAGE);
 }
 
 function isLacked<T>(own: readonly T[] = [], stored: readonly T[] = []): stored is readonly T[] {
@@ -89,8 +99,4 @@ function isSameTarget(own: AgentMessageTarget | undefined, stored: AgentMessageT
     own.workspaceType === stored.workspaceType &&
     own.documentId === stored.documentId
   );
-}
-
-function isSameList<T>(a: readonly T[], b: readonly T[]): boolean {
-  return a.length === b.length && a.every((item, at) => item === b[at]);
 }

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
-import type { ChatMessage } from "./chat-message";
+import { parse } from "@/domain/core/schema";
+import { type ChatMessage, MAX_PROPOSALS_PER_MESSAGE } from "./chat-message";
 import { mergeConversationCommittedFacts } from "./committed-facts";
 import {
   type Conversation,
   type ConversationSession,
+  conversationSchema,
   createEmptyConversation,
 } from "./conversation";
 import { normalizeInterruptedConversation } from "./interrupted-work";
@@ -142,6 +144,22 @@ test("a save keeps what was written beside it", () => {
 
   const newer = { ...merged, history: [] }; // a deleted session stays deleted
   expect(mergeConversationCommittedFacts(newer, stored)).toBe(newer);
+});
+
+test("a reply with more proposals than a message holds can still be saved", () => {
+  const withProposals = (from: number): Conversation => {
+    const proposalIds = Array.from(
+      { length: MAX_PROPOSALS_PER_MESSAGE },
+      (_, at) => `p${from + at}`,
+    );
+    const libraryProposalRefs = proposalIds.map(
+      (id) => ({ id, domain: "skill", libraryId: "s" }) as const,
+    );
+    return { ...chat, messages: [message("a", { proposalIds, libraryProposalRefs })] };
+  };
+  const stored = withProposals(0);
+  const merged = mergeConversationCommittedFacts(withProposals(1), stored);
+  expect(parse(conversationSchema, merged).messages).toEqual(stored.messages);
 });
 
 function message(id: string, fields: Partial<ChatMessage> = {}): ChatMessage {
