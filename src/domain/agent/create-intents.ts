@@ -7,8 +7,8 @@ import {
   LongForeshadowingStatusSchema,
 } from "@/domain/novels/foreshadowing";
 import { LongEventConnectionTypeSchema } from "@/domain/novels/plot";
+import { agentDocumentTextSchema, agentWorkspaceTypeSchema } from "./agent-fields";
 import { longCreateInputSchema } from "./long-vocabulary";
-import { agentDocumentTextSchema, agentWorkspaceTypeSchema } from "./targets";
 
 const createFields = {
   tool: v.literal("create"),

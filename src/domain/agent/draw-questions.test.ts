@@ -5,6 +5,7 @@ import {
   drawCandidateOptionId,
   readSubagentDrawAnswer,
 } from "./draw-questions";
+import { validateQuestionResult } from "./fitting-answers";
 import { type AgentQuestionSelection, agentQuestionSchema } from "./questions";
 
 const NOW = "2026-12-17T16:00:31.123Z";
@@ -72,4 +73,5 @@ test.each([
   ["the answer to another set", picked({ optionId: "option_run1_c3" }, "question_x"), undefined],
 ])("reads %s", (_, answer, choice) => {
   expect(readSubagentDrawAnswer(set, answer)).toEqual(choice);
+  expect(validateQuestionResult(set, answer)).toBe(choice !== undefined);
 });

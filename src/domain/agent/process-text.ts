@@ -1,7 +1,5 @@
-import {
-  MAX_AGENT_TEXT_EVENT_LENGTH,
-  type SubagentActivity,
-} from "@/domain/conversation/subagents";
+import { MAX_AGENT_TEXT_EVENT_LENGTH } from "@/domain/conversation/event-fields";
+import type { SubagentActivity } from "@/domain/conversation/subagent-events";
 import { isHighSurrogate } from "@/domain/core/surrogates";
 import type { WritingAgentEvent } from "./run-events";
 

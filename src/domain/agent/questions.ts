@@ -7,10 +7,10 @@ import {
   subagentCandidateIndexSchema,
   subagentDrawCountSchema,
   subagentTaskKeySchema,
-} from "@/domain/conversation/subagents";
+} from "@/domain/conversation/subagent-events";
 import { areDistinct } from "@/domain/core/distinct";
 import { textSchema, trimmedTextSchema } from "@/domain/core/field-schemas";
-import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { projectMatchesWorkspaceType } from "@/domain/core/workspace-records";
 import {
@@ -18,7 +18,7 @@ import {
   agentRuntimeIdentifierSchema,
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
-} from "./targets";
+} from "./agent-fields";
 
 export const AGENT_QUESTION_MAX_OPTIONS = 5;
 /** One option for each candidate, and one that rejects them all. */
@@ -135,6 +135,10 @@ export const agentQuestionSchema = v.pipe(
   }),
 );
 export type AgentQuestion = RecordOf<typeof agentQuestionSchema>;
+
+export function workspaceIdFromQuestion({ projectId }: AgentQuestion): string {
+  return parse(agentProjectIdSchema, projectId);
+}
 
 /** A draw is one question with one option for each candidate and one that rejects them all. */
 export function validateDrawQuestionShape(

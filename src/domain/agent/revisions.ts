@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
+import { targetLaneSchema } from "./agent-fields";
 
 const CONTENT_REVISION = /^sha256:[0-9a-f]{64}$/;
 
@@ -45,7 +46,7 @@ export type AgentRevision = RecordOf<typeof agentRevisionSchema>;
 
 /** What a change rests on: it is refused once the object in this lane has another revision. */
 export const agentBaseRevisionSchema = v.strictObject({
-  targetLane: trimmedTextSchema(1, 512),
+  targetLane: targetLaneSchema,
   revision: agentRevisionSchema,
 });
 export type AgentBaseRevision = RecordOf<typeof agentBaseRevisionSchema>;

@@ -9,27 +9,32 @@ import {
 } from "@/domain/conversation/context-compaction";
 import {
   agentRetryFields,
+  eventSummarySchema,
+  inputSummarySchema,
+  resultSummarySchema,
+  runEndFields,
+  toolStatusSchema,
+} from "@/domain/conversation/event-fields";
+import {
   subagentDrawProgressFields,
   subagentPlanProgressFields,
   subagentProgressFields,
   validateSubagentDrawProgress,
-  WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
-  WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
-} from "@/domain/conversation/subagents";
+} from "@/domain/conversation/subagent-events";
 import { appErrorSchema } from "@/domain/core/app-error";
-import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { byTag } from "@/domain/core/tagged";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { projectMatchesWorkspaceType } from "@/domain/core/workspace-records";
-import { agentQuestionSchema } from "./questions";
 import {
   agentProjectIdSchema,
   agentRuntimeIdentifierSchema,
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
-  writingAgentTargetSchema,
-} from "./targets";
+} from "./agent-fields";
+import { agentQuestionSchema } from "./questions";
+import { writingAgentTargetSchema } from "./targets";
 import { WRITING_AGENT_EVENT_TOOL_NAMES } from "./tool-names";
 
 const runFields = {
@@ -60,14 +65,14 @@ const eventByTypeSchema = byTag(
       ...runFields,
       type: v.literal("tool-start"),
       ...toolCallFields,
-      inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
+      inputSummary: inputSummarySchema,
     }),
     v.strictObject({
       ...runFields,
       type: v.literal("tool-end"),
       ...toolCallFields,
-      status: v.picklist(["succeeded", "failed", "cancelled"]),
-      resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
+      status: toolStatusSchema,
+      resultSummary: resultSummarySchema,
     }),
     v.strictObject({
       ...runFields,
@@ -79,7 +84,7 @@ const eventByTypeSchema = byTag(
     v.strictObject({
       ...runFields,
       type: v.literal("library-proposal-staged"),
-      summary: textSchema(0, 2000),
+      summary: eventSummarySchema,
       reference: libraryProposalReferenceSchema,
     }),
     v.strictObject({ ...runFields, type: v.literal("question"), question: agentQuestionSchema }),
@@ -115,8 +120,7 @@ const eventByTypeSchema = byTag(
     v.strictObject({
       ...runFields,
       type: v.literal("run-end"),
-      status: v.picklist(["completed", "cancelled", "failed"]),
-      message: textSchema(0, 2000),
+      ...runEndFields,
       error: v.exactOptional(appErrorSchema),
     }),
     v.strictObject({ ...runFields, ...subagentProgressFields }),

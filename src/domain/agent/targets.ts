@@ -1,29 +1,7 @@
 import * as v from "valibot";
-import {
-  textSchema,
-  trimmedTextSchema,
-  workspaceTimestampSchema,
-} from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
-import {
-  PROJECT_PREFIX,
-  type WorkspaceType,
-  workspaceTypeSchema,
-} from "@/domain/core/workspace-records";
-
-export const agentWorkspaceTypeSchema = workspaceTypeSchema;
-export const agentProjectIdSchema = workspaceStableIdSchema;
-export const agentTimestampSchema = workspaceTimestampSchema;
-export const agentNonEmptyTextSchema = trimmedTextSchema(1, 100_000);
-/** The text of a document, as long as one tool call reads or writes it. */
-export const agentDocumentTextSchema = textSchema(0, 32 * 1024 * 1024);
-/** Ids that other machinery hands out: of runs, tool calls and model turns. */
-export const agentRuntimeIdentifierSchema = trimmedTextSchema(1, 512);
-
-export function expectedProjectPrefix(workspaceType: WorkspaceType): string {
-  return PROJECT_PREFIX[workspaceType];
-}
+import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
 
 /** The objects of a short story or script. */
 const bookTargetSchema = v.variant("kind", [

@@ -29,6 +29,7 @@ const commit = {
   summary: "提交两章",
   checkpointOutputs,
 };
+const hero = { characterId: "character_1", currentStateContent: "负伤", historyContent: "出城" };
 const requestedCommit = {
   tool: "propose_continuity_commit",
   chapterIds: ["chapter_1"],
@@ -86,6 +87,14 @@ test.each<[string, object]>([
   [
     "checkpointOutputs.handoffContent: ",
     { ...commit, checkpointOutputs: { ...checkpointOutputs, handoffContent: " \n" } },
+  ],
+  [
+    "verifiedForeshadowBeatIds: Duplicate beat id.",
+    { ...commit, verifiedForeshadowBeatIds: ["beat_1", "beat_1"] },
+  ],
+  [
+    "checkpointOutputs.characterContinuity: Duplicate character continuity output.",
+    { ...commit, checkpointOutputs: { ...checkpointOutputs, characterContinuity: [hero, hero] } },
   ],
   ["summary: ", { ...requestedCommit, summary: "" }],
 ])("refuses: %s", (issue, intent) => {

@@ -10,6 +10,7 @@ import {
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
+import { agentDocumentTextSchema } from "./agent-fields";
 import { createIntentByEntitySchema, validateCreateIntent } from "./create-intents";
 import {
   LONG_STAGE_ROOTS,
@@ -17,11 +18,7 @@ import {
   longTouchpointDecisionsSchema,
 } from "./long-vocabulary";
 import { agentQuestionSchema } from "./questions";
-import {
-  agentDocumentTextSchema,
-  targetBelongsToWorkspace,
-  writingAgentTargetSchema,
-} from "./targets";
+import { targetBelongsToWorkspace, writingAgentTargetSchema } from "./targets";
 
 const summarySchema = trimmedTextSchema(1, 10_000);
 

@@ -1,21 +1,14 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
-import { parse, type RecordOf } from "@/domain/core/schema";
+import type { RecordOf } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { readSubagentDrawAnswer } from "./draw-questions";
-import type {
-  AgentQuestion,
-  AgentQuestionAnswer,
-  AgentQuestionItem,
-  AgentQuestionSelection,
-} from "./questions";
+import { agentDocumentTextSchema, targetLaneSchema } from "./agent-fields";
 import { contentRevisionSchema } from "./revisions";
-import { agentDocumentTextSchema, agentProjectIdSchema, writingAgentTargetSchema } from "./targets";
+import { writingAgentTargetSchema } from "./targets";
 
 const schemaVersion = v.literal(1);
 const diagnosticsSchema = v.pipe(v.array(trimmedTextSchema(1, 2000)), v.maxLength(1000));
@@ -52,7 +45,7 @@ export const agentToolResultDetailsSchema = v.variant("kind", [
     proposalId: prefixedWorkspaceIdSchema("proposal"),
     proposalRevision: wholeNumberSchema(1),
     summary: trimmedTextSchema(1, 10_000),
-    targetLane: trimmedTextSchema(1, 512),
+    targetLane: targetLaneSchema,
   }),
   v.strictObject({
     schemaVersion,
@@ -73,45 +66,4 @@ export type WritingAgentToolResult = RecordOf<typeof writingAgentToolResultSchem
 
 export function proposalIdFromToolResult({ details }: WritingAgentToolResult): string | null {
   return details.kind === "proposal" ? details.proposalId : null;
-}
-
-/** Whether an answer fits its question set: one fitting selection for each question. */
-export function validateQuestionResult(set: AgentQuestion, answer: AgentQuestionAnswer): boolean {
-  if (answer.questionSetId !== set.id) return false;
-  if (set.draw) return readSubagentDrawAnswer(set, answer) !== undefined;
-
-  const { selections } = answer;
-  const questionById = new Map(set.questions.map((question) => [question.id, question]));
-  return (
-    selections.length === questionById.size &&
-    areDistinct(selections.map(({ questionId }) => questionId)) &&
-    selections.every((selection) =>
-      selectionFits(questionById.get(selection.questionId), selection),
-    )
-  );
-}
-
-function selectionFits(
-  question: AgentQuestionItem | undefined,
-  { optionId, optionIds, text }: AgentQuestionSelection,
-): boolean {
-  if (!question) return false;
-  const offered = new Set(question.options.map(({ id }) => id));
-  const blank = text !== null && text.trim() === "";
-  if (optionIds) {
-    return (
-      question.multiSelect === true &&
-      optionId === null &&
-      !blank &&
-      optionIds.length > 0 &&
-      areDistinct(optionIds) &&
-      optionIds.every((id) => offered.has(id))
-    );
-  }
-  if (optionId !== null) return text === null && offered.has(optionId);
-  return text !== null && !blank;
-}
-
-export function workspaceIdFromQuestion({ projectId }: AgentQuestion): string {
-  return parse(agentProjectIdSchema, projectId);
 }

@@ -1,6 +1,8 @@
 import * as v from "valibot";
 import { areDistinct } from "@/domain/core/distinct";
-import { countingIdFactory, type IdFactory } from "@/domain/core/workspace-ids";
+import { trimmedTextSchema } from "@/domain/core/field-schemas";
+import { CANONICAL_ID, countingIdFactory, type IdFactory } from "@/domain/core/workspace-ids";
+import type { CatalogProjectDomain } from "./catalog-kinds";
 
 /** What the prefix of a catalog id names. */
 export const CATALOG_ID_PREFIXES = [
@@ -11,13 +13,19 @@ export const CATALOG_ID_PREFIXES = [
   "entry",
 ] as const;
 
-const STABLE_ID = /^[a-z][a-z0-9]*_[a-z0-9][a-z0-9_-]{0,126}$/;
+export const CATALOG_PROJECT_PREFIX = {
+  "material-library": "materiallib",
+  "material-group": "materialgroup",
+  "skill-library": "skilllib",
+  "skill-group": "skillgroup",
+} as const satisfies Record<CatalogProjectDomain, (typeof CATALOG_ID_PREFIXES)[number]>;
+
 const TOKEN = /^[a-z0-9][a-z0-9_-]{0,110}$/;
 const SEED_MAX_LENGTH = 90;
 export const INTEROP_ID_MAX_LENGTH = 512;
 
 export function isCatalogStableId(id: string): boolean {
-  return STABLE_ID.test(id);
+  return CANONICAL_ID.test(id);
 }
 
 export function catalogIdHasPrefix(id: string, prefix: string): boolean {
@@ -61,12 +69,8 @@ export function prefixedCatalogIdSchema(prefix: string) {
   );
 }
 
-export const catalogInteropIdSchema = v.pipe(
-  v.string(),
-  v.trim(),
-  v.minLength(1),
-  v.maxLength(INTEROP_ID_MAX_LENGTH),
-);
+/** Looser than `isCatalogInteropId`: what passes here must never become part of a path. */
+export const catalogInteropIdSchema = trimmedTextSchema(1, INTEROP_ID_MAX_LENGTH);
 
 export function uniqueCatalogValues(values: readonly string[]): boolean {
   return areDistinct(values);

@@ -1,8 +1,10 @@
 import * as v from "valibot";
 import { textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { catalogIdHasPrefix, prefixedCatalogIdSchema } from "./catalog-ids";
+import { CATALOG_PROJECT_PREFIX, catalogIdHasPrefix, prefixedCatalogIdSchema } from "./catalog-ids";
 import {
+  type CatalogDomain,
+  catalogDomainSchema,
   catalogLibraryTypeSchema,
   catalogTitleSchema,
   materialLibraryKindSchema,
@@ -10,9 +12,8 @@ import {
   skillKindSchema,
   skillStageIdSchema,
 } from "./catalog-kinds";
-import { materialGroupMembersSchema, skillGroupMembersSchema } from "./manifests";
+import { genreSchema, materialGroupMembersSchema, skillGroupMembersSchema } from "./manifests";
 
-const genreSchema = textSchema(0, 256);
 const overviewSchema = textSchema(0, 40_000);
 
 /** The revision that the author saw; a later one refuses the change. */
@@ -56,7 +57,7 @@ export type CreateCatalogGroupInput = RecordOf<typeof createCatalogGroupInputSch
 export const createCatalogEntryInputSchema = v.variant("domain", [
   v.strictObject({
     domain: v.literal("material"),
-    libraryId: prefixedCatalogIdSchema("materiallib"),
+    libraryId: prefixedCatalogIdSchema(CATALOG_PROJECT_PREFIX["material-library"]),
     title: catalogTitleSchema,
     stageId: materialStageIdSchema,
     content: v.string(),
@@ -64,7 +65,7 @@ export const createCatalogEntryInputSchema = v.variant("domain", [
   }),
   v.strictObject({
     domain: v.literal("skill"),
-    libraryId: prefixedCatalogIdSchema("skilllib"),
+    libraryId: prefixedCatalogIdSchema(CATALOG_PROJECT_PREFIX["skill-library"]),
     title: catalogTitleSchema,
     stageId: skillStageIdSchema,
     content: v.string(),
@@ -72,8 +73,6 @@ export const createCatalogEntryInputSchema = v.variant("domain", [
   }),
 ]);
 export type CreateCatalogEntryInput = RecordOf<typeof createCatalogEntryInputSchema>;
-
-const catalogDomainSchema = v.picklist(["material", "skill"]);
 
 export const saveCatalogOverviewInputSchema = v.pipe(
   v.strictObject({
@@ -99,10 +98,10 @@ export const saveCatalogEntryInputSchema = v.pipe(
 export type SaveCatalogEntryInput = RecordOf<typeof saveCatalogEntryInputSchema>;
 
 function libraryOfItsDomain<
-  T extends { readonly domain: "material" | "skill"; readonly libraryId: string },
+  T extends { readonly domain: CatalogDomain; readonly libraryId: string },
 >() {
   return rules<T>(({ domain, libraryId }, report) => {
-    if (!catalogIdHasPrefix(libraryId, domain === "material" ? "materiallib" : "skilllib")) {
+    if (!catalogIdHasPrefix(libraryId, CATALOG_PROJECT_PREFIX[`${domain}-library`])) {
       report(["libraryId"], "Library id/domain mismatch.");
     }
   });

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { workspaceTimestampSchema, workspaceTitleSchema } from "@/domain/core/field-schemas";
 
 /** The kind of work that a library serves. */
 export const CATALOG_LIBRARY_TYPES = ["short", "long", "script"] as const;
@@ -53,6 +53,10 @@ export type SkillStageId = (typeof SKILL_STAGE_IDS)[number];
 export type CatalogProjectDomain = (typeof CATALOG_PROJECT_DOMAINS)[number];
 export type CatalogProjectKind = (typeof CATALOG_PROJECT_KINDS)[number];
 
+/** The two halves of the catalog. */
+export const catalogDomainSchema = v.picklist(["material", "skill"]);
+export type CatalogDomain = v.InferOutput<typeof catalogDomainSchema>;
+
 export const catalogLibraryTypeSchema = v.picklist(CATALOG_LIBRARY_TYPES);
 export const materialKindSchema = v.picklist(MATERIAL_KINDS);
 export const materialLibraryKindSchema = v.picklist(MATERIAL_LIBRARY_KINDS);
@@ -63,4 +67,4 @@ export const catalogProjectDomainSchema = v.picklist(CATALOG_PROJECT_DOMAINS);
 export const catalogProjectKindSchema = v.picklist(CATALOG_PROJECT_KINDS);
 
 export const catalogTimestampSchema = workspaceTimestampSchema;
-export const catalogTitleSchema = trimmedTextSchema(1, 256);
+export const catalogTitleSchema = workspaceTitleSchema;

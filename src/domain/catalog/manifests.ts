@@ -17,7 +17,7 @@ const MAX_ENTRIES = 4096;
 const MAX_RECEIPTS = 100_000;
 
 const revisionSchema = wholeNumberSchema(0);
-const genreSchema = textSchema(0, 256);
+export const genreSchema = textSchema(0, 256);
 
 /** Where a library, group or entry from the community came from. */
 const marketplaceSourceSchema = v.strictObject({

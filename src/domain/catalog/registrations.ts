@@ -1,10 +1,14 @@
 import * as v from "valibot";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type IssuePath, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { catalogIdHasPrefix, catalogInteropIdSchema, uniqueCatalogValues } from "./catalog-ids";
+import {
+  CATALOG_PROJECT_PREFIX,
+  catalogIdHasPrefix,
+  catalogInteropIdSchema,
+  uniqueCatalogValues,
+} from "./catalog-ids";
 import {
   CATALOG_PROJECT_DOMAINS,
-  type CatalogProjectDomain,
   catalogProjectDomainSchema,
   catalogTimestampSchema,
 } from "./catalog-kinds";
@@ -18,13 +22,6 @@ import {
 
 const MAX_PROJECTS = 10_000;
 
-const ID_PREFIX: Record<CatalogProjectDomain, string> = {
-  "material-library": "materiallib",
-  "material-group": "materialgroup",
-  "skill-library": "skilllib",
-  "skill-group": "skillgroup",
-};
-
 /** A library or group that belongs to the workspace, and its folder. */
 export const catalogProjectRegistrationSchema = v.pipe(
   v.strictObject({
@@ -36,7 +33,7 @@ export const catalogProjectRegistrationSchema = v.pipe(
   rules(({ id, domain }, report) => {
     // Ids from elsewhere may look like anything, only not like one of another domain.
     const stranger = CATALOG_PROJECT_DOMAINS.some(
-      (other) => other !== domain && catalogIdHasPrefix(id, ID_PREFIX[other]),
+      (other) => other !== domain && catalogIdHasPrefix(id, CATALOG_PROJECT_PREFIX[other]),
     );
     if (stranger) report(["id"], "Catalog id/domain mismatch.");
   }),

@@ -2,23 +2,20 @@ import * as v from "valibot";
 import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import {
+  catalogDomainSchema,
   type MaterialKind,
   materialKindSchema,
   type SkillKind,
   skillKindSchema,
 } from "./catalog-kinds";
-import {
-  resourceCatalogIdSchema,
-  resourceDomainSchema,
-  resourceRuntimeIdSchema,
-} from "./resource-ids";
+import { resourceCatalogIdSchema, resourceRuntimeIdSchema } from "./resource-ids";
 
 const RESULT_MAX_ITEMS = 64;
 
 /** An entry of a bound library, as an agent sees it before reading it. */
 export const agentResourceDescriptorSchema = v.pipe(
   v.strictObject({
-    domain: resourceDomainSchema,
+    domain: catalogDomainSchema,
     runtimeId: resourceRuntimeIdSchema,
     libraryId: resourceCatalogIdSchema,
     entryId: resourceCatalogIdSchema,
@@ -64,7 +61,7 @@ export const AGENT_RESOURCE_DIAGNOSTIC_CODES = [
 /** Why something is missing from a result, or cut. */
 export const agentResourceDiagnosticSchema = v.strictObject({
   code: v.picklist(AGENT_RESOURCE_DIAGNOSTIC_CODES),
-  domain: resourceDomainSchema,
+  domain: catalogDomainSchema,
   libraryId: v.nullable(resourceCatalogIdSchema),
   entryId: v.nullable(resourceCatalogIdSchema),
   message: trimmedTextSchema(1, 1000),
@@ -120,7 +117,7 @@ export function descriptorIsInScope(
   return allowed.includes(kind);
 }
 
-/** The kind under which materials of a former writing stage are found today. */
+/** The kind under which an agent finds a material entry, by the entry's stage. */
 export function materialStageToKind(stage: string): string {
   switch (stage) {
     case "pacing":

@@ -1,8 +1,6 @@
 import * as v from "valibot";
 import { INTEROP_ID_MAX_LENGTH, isCatalogInteropId } from "./catalog-ids";
-
-export const resourceDomainSchema = v.picklist(["material", "skill"]);
-export type ResourceDomain = v.InferOutput<typeof resourceDomainSchema>;
+import type { CatalogDomain } from "./catalog-kinds";
 
 /** The id of a library or entry, safe to be part of a runtime id. */
 export const resourceCatalogIdSchema = v.pipe(
@@ -20,7 +18,7 @@ export const resourceRuntimeIdSchema = v.pipe(
 );
 
 export function createAgentResourceRuntimeId(
-  domain: ResourceDomain,
+  domain: CatalogDomain,
   libraryId: string,
   entryId: string,
 ): string {

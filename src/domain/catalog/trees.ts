@@ -1,3 +1,4 @@
+import type { CatalogDomain, MaterialKind, SkillKind } from "./catalog-kinds";
 import {
   MATERIAL_CATEGORY_LABELS,
   MATERIAL_CATEGORY_ORDER,
@@ -43,17 +44,21 @@ export function projectCatalogTrees(snapshot: CatalogLibrarySnapshot): CatalogTr
 }
 
 interface TreeWords {
-  readonly domain: "skill" | "material";
+  readonly domain: CatalogDomain;
   readonly library: string;
   readonly group: string;
   readonly overview: string;
-  readonly categories: readonly string[];
-  readonly categoryLabels: Readonly<Record<string, string>>;
-  readonly slots: readonly string[];
-  readonly slotLabels: Readonly<Record<string, string>>;
 }
 
-const SKILLS: TreeWords = {
+/** How one tree is laid out: libraries by their kind, and groups with a slot for each kind. */
+interface TreePlan<Kind extends string> extends TreeWords {
+  readonly categories: readonly Kind[];
+  readonly categoryLabels: Readonly<Record<Kind, string>>;
+  readonly slots: readonly Kind[];
+  readonly slotLabels: Readonly<Record<Kind, string>>;
+}
+
+const SKILLS: TreePlan<SkillKind> = {
   domain: "skill",
   library: "技能库",
   group: "技能分组",
@@ -64,7 +69,7 @@ const SKILLS: TreeWords = {
   slotLabels: SKILL_MEMBER_LABELS,
 };
 
-const MATERIALS: TreeWords = {
+const MATERIALS: TreePlan<MaterialKind> = {
   domain: "material",
   library: "素材库",
   group: "素材分组",
@@ -89,8 +94,8 @@ interface Group {
   readonly members: Readonly<Record<string, string | undefined>>;
 }
 
-function treeOf(
-  words: TreeWords,
+function treeOf<Kind extends string>(
+  words: TreePlan<Kind>,
   libraries: readonly Library[],
   groups: readonly Group[],
   { projectDiagnostics }: CatalogLibrarySnapshot,
@@ -125,8 +130,8 @@ function diagnosticNode(
   };
 }
 
-function groupNode(
-  words: TreeWords,
+function groupNode<Kind extends string>(
+  words: TreePlan<Kind>,
   { id, title, members }: Group,
   libraryById: ReadonlyMap<string, Library>,
 ): CatalogTreeNode {
@@ -135,7 +140,7 @@ function groupNode(
     if (libraryId === undefined) return [];
     const library = libraryById.get(libraryId);
     const node = library ? libraryNode(words, library) : missingLibraryNode(words, libraryId);
-    return { ...node, categoryTag: words.slotLabels[slot] ?? slot };
+    return { ...node, categoryTag: words.slotLabels[slot] };
   });
   return { id: treeId(`${words.domain}-group`, id), nodeType: "group", label: title, children };
 }
@@ -152,15 +157,15 @@ function missingLibraryNode(words: TreeWords, libraryId: string): CatalogTreeNod
   };
 }
 
-function categoryNode(
-  words: TreeWords,
-  category: string,
+function categoryNode<Kind extends string>(
+  words: TreePlan<Kind>,
+  category: Kind,
   libraries: readonly Library[],
 ): CatalogTreeNode {
   return {
     id: treeId(`${words.domain}-category`, category),
     nodeType: "category",
-    label: words.categoryLabels[category] ?? category,
+    label: words.categoryLabels[category],
     badge: String(libraries.length),
     children: libraries.map((library) => libraryNode(words, library)),
   };

@@ -61,6 +61,18 @@ test.each([
   expect(safeParse(chatMessageSchema, { ...prompt, ...fields }).success).toBe(false);
 });
 
+test("a count of tokens that no file can hold is refused before it is written", () => {
+  const used = (input: number) => {
+    const attempt = { observationId: "o", turnId: "t", attempt: 1, modelConfigId: "m" };
+    const tokens = { input, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0 };
+    const activity = { type: "usage", status: "completed", ...attempt, ...tokens };
+    const child = { childId: "c", memberId: "m", name: "编辑", parentToolCallId: "t" };
+    const agentEvents = [event({ type: "subagent", ...child, activity })];
+    return safeParse(chatMessageSchema, { ...prompt, agentEvents }).success;
+  };
+  expect([1.5, JSON.parse("1e999")].map(used)).toEqual([true, false]);
+});
+
 test("saving a conversation again looks at its new messages only", () => {
   const conversation = parse(conversationSchema, {
     ...createEmptyConversation(NOW),

@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import { catalogInteropIdSchema } from "@/domain/catalog/catalog-ids";
+import { catalogDomainSchema } from "@/domain/catalog/catalog-kinds";
 import { appErrorSchema } from "@/domain/core/app-error";
 import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
@@ -15,7 +16,7 @@ export const MAX_PROPOSALS_PER_MESSAGE = 1024;
 
 export const libraryProposalReferenceSchema = v.strictObject({
   id: textSchema(1, 512),
-  domain: v.picklist(["skill", "material"]),
+  domain: catalogDomainSchema,
   libraryId: catalogInteropIdSchema,
 });
 export type LibraryProposalReference = RecordOf<typeof libraryProposalReferenceSchema>;

@@ -4,17 +4,20 @@ import { type RecordOf, rules } from "@/domain/core/schema";
 import { byTag } from "@/domain/core/tagged";
 import {
   agentRetryFields,
-  MAX_AGENT_TEXT_EVENT_LENGTH,
+  deltaSchema,
+  eventSummarySchema,
+  inputSummarySchema,
+  resultSummarySchema,
+  runEndFields,
+  runtimeIdSchema,
+  toolStatusSchema,
+} from "./event-fields";
+import {
   subagentDrawProgressFields,
   subagentPlanProgressFields,
   subagentProgressFields,
   validateSubagentDrawProgress,
-  WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
-  WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
-} from "./subagents";
-
-const runtimeIdSchema = textSchema(1, 512);
-const summarySchema = textSchema(0, 2000);
+} from "./subagent-events";
 
 const eventFields = { sequence: wholeNumberSchema(0), occurredAt: nonEmptyTextSchema };
 const toolCallFields = { toolCallId: runtimeIdSchema, toolName: textSchema(1, 120) };
@@ -23,26 +26,26 @@ const toolCallFields = { toolCallId: runtimeIdSchema, toolName: textSchema(1, 12
 export const agentProcessEventSchema = byTag(
   v.variant("type", [
     v.strictObject({ ...eventFields, type: v.literal("run-start") }),
-    v.strictObject({
-      ...eventFields,
-      type: v.literal("thinking-delta"),
-      delta: textSchema(0, MAX_AGENT_TEXT_EVENT_LENGTH),
-    }),
+    v.strictObject({ ...eventFields, type: v.literal("thinking-delta"), delta: deltaSchema }),
     v.strictObject({
       ...eventFields,
       type: v.literal("tool-start"),
       ...toolCallFields,
-      inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
+      inputSummary: inputSummarySchema,
     }),
     v.strictObject({
       ...eventFields,
       type: v.literal("tool-end"),
       ...toolCallFields,
-      status: v.picklist(["succeeded", "failed", "cancelled"]),
-      resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
+      status: toolStatusSchema,
+      resultSummary: resultSummarySchema,
     }),
-    v.strictObject({ ...eventFields, type: v.literal("proposal-staged"), summary: summarySchema }),
-    v.strictObject({ ...eventFields, type: v.literal("question"), summary: summarySchema }),
+    v.strictObject({
+      ...eventFields,
+      type: v.literal("proposal-staged"),
+      summary: eventSummarySchema,
+    }),
+    v.strictObject({ ...eventFields, type: v.literal("question"), summary: eventSummarySchema }),
     v.strictObject({ ...eventFields, type: v.literal("retry-scheduled"), ...agentRetryFields }),
     v.strictObject({ ...eventFields, ...subagentProgressFields }),
     v.strictObject({ ...eventFields, ...subagentPlanProgressFields }),
@@ -50,12 +53,7 @@ export const agentProcessEventSchema = byTag(
       v.strictObject({ ...eventFields, ...subagentDrawProgressFields }),
       rules((draw, report) => validateSubagentDrawProgress(draw, report)),
     ),
-    v.strictObject({
-      ...eventFields,
-      type: v.literal("run-end"),
-      status: v.picklist(["completed", "cancelled", "failed"]),
-      message: summarySchema,
-    }),
+    v.strictObject({ ...eventFields, type: v.literal("run-end"), ...runEndFields }),
   ]),
 );
 export type AgentProcessEvent = RecordOf<typeof agentProcessEventSchema>;

@@ -69,9 +69,12 @@ const CONFIDENTIAL =
 
 function storageError(failure: unknown): AppError | undefined {
   if (!(failure instanceof Error)) return undefined;
-  const message = MESSAGE_BY_KIND.get(failure.name) ?? `${failure.message}`.trim(); // may be missing
-  const shown =
-    MESSAGE_BY_KIND.has(failure.name) ||
-    (STORAGE_WORDS.test(message) && !CONFIDENTIAL.test(message));
-  return shown ? { code: "storage", message } : undefined;
+  const message = MESSAGE_BY_KIND.get(failure.name) ?? forTheAuthor(failure.message);
+  return message === undefined ? undefined : { code: "storage", message };
+}
+
+/** Not every error has a message. */
+function forTheAuthor(message: unknown): string | undefined {
+  if (typeof message !== "string") return undefined;
+  return STORAGE_WORDS.test(message) && !CONFIDENTIAL.test(message) ? message.trim() : undefined;
 }

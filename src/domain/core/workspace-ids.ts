@@ -30,7 +30,8 @@ export const WORKSPACE_ID_PREFIXES = [
   "operation", // one of a batch
 ] as const;
 
-const CANONICAL_ID = /^[a-z][a-z0-9]*_[a-z0-9][a-z0-9_-]{0,126}$/;
+/** The form of the ids that this app makes, for works and libraries alike. */
+export const CANONICAL_ID = /^[a-z][a-z0-9]*_[a-z0-9][a-z0-9_-]{0,126}$/;
 const TOKEN = /^[a-z0-9][a-z0-9_-]{0,126}$/;
 /** The form of ids made elsewhere, such as those of other editions. */
 export const EXTENDED_ID = /^[a-z][a-z0-9-]*_[A-Za-z0-9](?:[A-Za-z0-9._:-]*[A-Za-z0-9])?$/;

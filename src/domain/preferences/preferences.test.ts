@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
+import { createWorkspaceCreationDefaults } from "./creation-defaults";
 import { clampAppearanceFontSize, listEditorFontFamilies, scaleLineHeight } from "./font-choices";
 import {
   DEFAULT_USER_PREFERENCES,
@@ -9,10 +10,27 @@ import {
 
 const DARK = { schemaVersion: 1, appearance: "dark" };
 const AS_BEFORE = {
-  ...DEFAULT_USER_PREFERENCES,
-  appearance: "dark",
+  ...DARK,
+  workspaceCreationDefaults: createWorkspaceCreationDefaults(),
   permissionMode: "request-approval",
+  autoSave: true,
+  expandSidebarDirectories: true,
+  defaultTextViewMode: "edit",
+  conversationFontFamily: "system",
+  conversationFontSize: 14,
+  editorFontFamily: "song",
+  editorFontSize: 17,
+  contextCompaction: { enabled: true, showManualButton: false, budgetTokens: 160_000 },
+  showContextUsage: true,
 };
+
+test("a new installation follows the device and applies proposals without asking", () => {
+  expect(DEFAULT_USER_PREFERENCES).toEqual({
+    ...AS_BEFORE,
+    appearance: "system",
+    permissionMode: "auto",
+  });
+});
 
 test("preferences of every edition open as those of today", () => {
   expect(migrateStoredUserPreferences(DARK)).toEqual(AS_BEFORE);

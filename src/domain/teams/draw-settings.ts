@@ -1,12 +1,10 @@
 import * as v from "valibot";
-import {
-  SUBAGENT_DRAW_DEFAULT_COUNT,
-  subagentDrawCountSchema,
-} from "@/domain/conversation/subagents";
+import { subagentDrawCountSchema } from "@/domain/conversation/subagent-events";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { modelChoiceFields, validateSubagentCustomModel } from "./model-choice";
 
+export const SUBAGENT_DRAW_DEFAULT_COUNT = 3;
 export const SUBAGENT_DRAW_EVALUATOR_PROMPT_MAX_LENGTH = 20_000;
 
 export const DEFAULT_SUBAGENT_DRAW_EVALUATOR_PROMPT = [

@@ -14,6 +14,11 @@ export const ShortWorkspaceAgentIdSchema = v.picklist(SHORT_WORKSPACE_AGENT_IDS)
 export const ScriptWorkspaceAgentIdSchema = v.picklist(SCRIPT_WORKSPACE_AGENT_IDS);
 export const LongAgentIdSchema = v.picklist(LONG_AGENT_IDS);
 
+/** Tasks of one call that run side by side in a team that allows it. */
+export const SUBAGENT_PARALLEL_MAX_CONCURRENCY = 5;
+/** Every child run of one call together, draws and their evaluators included. */
+export const SUBAGENT_CHILD_RUN_MAX_CONCURRENCY = 10;
+
 /** Whether several tasks of one call may run at once. */
 export const AgentTeamParallelSubagentsSchema = v.exactOptional(v.boolean(), false);
 

@@ -50,6 +50,10 @@ describe("the registry of short works and libraries", () => {
       "libraryProjects.0.id: Book and library project ids must be globally unique.",
       "libraryProjects.1.id: Book and library project ids must be globally unique.",
     ]);
+    const twice = ["a", "b"].map((projectPath) => ({ ...library, id: "文风", projectPath }));
+    expect(issuesOf(catalogRegistrySchema, { ...registry, libraryProjects: twice })).toEqual([
+      "libraryProjects: Catalog registrations must be unique.",
+    ]);
   });
 });
 
@@ -107,6 +111,13 @@ describe("summaries", () => {
     [
       { arcs: navigation.arcs.map((arc) => ({ ...arc, id: "arc_1" })) },
       ["Navigation ids must be unique."],
+    ],
+    [
+      { volumes: [], counts: { ...navigation.counts, volumes: 0 } },
+      [
+        ...navigation.arcs.map((_, i) => `arcs.${i}.volumeId: Unknown volume.`),
+        ...navigation.chapterCards.map((_, i) => `chapterCards.${i}.volumeId: Unknown volume.`),
+      ],
     ],
   ])("that disagree with themselves are refused (%#)", (changes, issues) => {
     expect(issuesOf(longBookNavigationSummarySchema, { ...navigation, ...changes })).toEqual(

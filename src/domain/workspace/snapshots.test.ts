@@ -95,6 +95,10 @@ describe("a loaded work", () => {
       `documents.1.selection: ${issue}`,
       `documents.2.selection: ${issue}`,
     ]);
+    const asScript = { ...book, workspaceType: "script", documents: [] };
+    expect(issuesOf(workspaceProjectSnapshotSchema, asScript)).toEqual([
+      "workspaceType: Workspace type mismatch.",
+    ]);
   });
 
   it("of a novel may show a view of its structure", () => {

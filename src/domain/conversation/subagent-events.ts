@@ -1,34 +1,26 @@
 import * as v from "valibot";
-import {
-  textSchema,
-  trimmedTextSchema,
-  wholeNumberSchema,
-  workspaceTimestampSchema,
-} from "@/domain/core/field-schemas";
+import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf, ReportIssue } from "@/domain/core/schema";
 import { byTag } from "@/domain/core/tagged";
+import {
+  agentRetryFields,
+  deltaSchema,
+  inputSummarySchema,
+  resultSummarySchema,
+  runtimeIdSchema,
+  toolStatusSchema,
+} from "./event-fields";
 
-/** Tasks of one call that run side by side in a team that allows it. */
-export const SUBAGENT_PARALLEL_MAX_CONCURRENCY = 5;
-/** Every child run of one call together, draws and their evaluators included. */
-export const SUBAGENT_CHILD_RUN_MAX_CONCURRENCY = 10;
 export const SUBAGENT_TASK_BATCH_MAX_COUNT = 60;
 export const SUBAGENT_TASK_KEY_MAX_LENGTH = 40;
 export const SUBAGENT_TASK_TEXT_MAX_LENGTH = 20_000;
 
 export const SUBAGENT_DRAW_MIN_COUNT = 2;
 export const SUBAGENT_DRAW_MAX_COUNT = 10;
-export const SUBAGENT_DRAW_DEFAULT_COUNT = 3;
 export const SUBAGENT_DRAW_VARIANT_MAX_LENGTH = 1000;
 export const SUBAGENT_DRAW_REASON_MAX_LENGTH = 2000;
 export const SUBAGENT_DRAW_NOTE_MAX_LENGTH = 4000;
 
-/** The longest piece of streamed text that one event of a chat message holds. */
-export const MAX_AGENT_TEXT_EVENT_LENGTH = 50_000;
-export const WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH = 3000;
-export const WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH = 4000;
-
-const runtimeIdSchema = textSchema(1, 512);
 const memberIdSchema = textSchema(1, 120);
 const memberNameSchema = textSchema(1, 80);
 
@@ -70,16 +62,9 @@ export const subagentDrawRefSchema = v.variant("role", [
 ]);
 export type SubagentDrawRef = RecordOf<typeof subagentDrawRefSchema>;
 
-const deltaSchema = textSchema(0, MAX_AGENT_TEXT_EVENT_LENGTH);
 const toolNameSchema = textSchema(0, 120);
-const tokensSchema = v.pipe(v.number(), v.minValue(0));
-
-export const agentRetryFields = {
-  summary: textSchema(0, 2000),
-  nextAttempt: wholeNumberSchema(1),
-  maxAttempts: wholeNumberSchema(1),
-  retryAt: workspaceTimestampSchema,
-};
+// JSON writes an infinite number as null, and the message could not be read again.
+const tokensSchema = v.pipe(v.number(), v.finite(), v.minValue(0));
 
 /** What happens inside one child run. */
 export const subagentActivitySchema = byTag(
@@ -100,14 +85,14 @@ export const subagentActivitySchema = byTag(
       type: v.literal("tool-start"),
       toolCallId: runtimeIdSchema,
       toolName: toolNameSchema,
-      inputSummary: textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH),
+      inputSummary: inputSummarySchema,
     }),
     v.strictObject({
       type: v.literal("tool-end"),
       toolCallId: runtimeIdSchema,
       toolName: toolNameSchema,
-      resultSummary: textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH),
-      status: v.picklist(["succeeded", "failed", "cancelled"]),
+      resultSummary: resultSummarySchema,
+      status: toolStatusSchema,
     }),
     v.strictObject({ type: v.literal("retry-scheduled"), ...agentRetryFields }),
     v.strictObject({
