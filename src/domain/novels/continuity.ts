@@ -2,6 +2,7 @@ import * as v from "valibot";
 import { seenBefore, validateUniqueValues } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { remembering } from "@/domain/core/shortcut";
 import {
   LongChapterCardIdSchema,
   LongContinuityFactIdSchema,
@@ -187,8 +188,7 @@ export const LongContinuityLatestHandoffSchema = v.strictObject({
   commitId: LongLedgerCommitIdSchema,
 });
 
-/** What the ledger knows after the commit that `throughCommitId` names, its watermark. */
-export const LongContinuityProjectionSchema = v.pipe(
+const projectionSchema = v.pipe(
   v.strictObject({
     throughCommitId: v.nullable(LongLedgerCommitIdSchema),
     facts: LongContinuityFactListSchema,
@@ -224,6 +224,12 @@ export const LongContinuityProjectionSchema = v.pipe(
     }
   }),
 );
+
+/**
+ * What the ledger knows after the commit that `throughCommitId` names, its watermark. That may be
+ * tens of thousands of facts, and hardly an edit touches them: they are checked once.
+ */
+export const LongContinuityProjectionSchema = remembering(projectionSchema);
 export type LongContinuityProjection = RecordOf<typeof LongContinuityProjectionSchema>;
 
 export const EMPTY_LONG_CONTINUITY_PROJECTION = {

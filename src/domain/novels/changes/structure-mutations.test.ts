@@ -78,6 +78,7 @@ describe("an edit of the structure", () => {
     expect(index.plot.foreshadowing).toBe(novel.plot.foreshadowing);
     expect(index.chapters).toBe(novel.chapters);
     expect(index.ledger.commits).toBe(novel.ledger.commits);
+    expect(index.ledger.projection).toBe(novel.ledger.projection);
   });
 
   const chapter = {
