@@ -82,6 +82,10 @@ export const placesOfChapterFiles = oncePer(
   },
 );
 
+export function chapterFilesOf(files: LongChapterFiles): LongWorkspaceFileReference[] {
+  return [files.body, files.card, ...continuityFilesOf(files)];
+}
+
 /** The documents that tell how the story stands after a chapter. */
 export function continuityFilesOf(files: LongChapterFiles): LongWorkspaceFileReference[] {
   return [

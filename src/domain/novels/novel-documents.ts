@@ -1,7 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { oncePer } from "@/domain/core/once-per";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { continuityFilesOf, type LongChapterFiles } from "./chapters";
+import { chapterFilesOf, type LongChapterFiles } from "./chapters";
 import { collectLongWorkspaceFileReferences } from "./file-references";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
@@ -81,23 +81,43 @@ export interface NovelDocument {
   readonly chapter?: LongChapterFiles;
 }
 
-/** Every save asks for the document that is being written: all are noted once for each index. */
+/** Every save asks for the document that is being written: it is found once for each index. */
 export function novelDocument(
   index: LongWorkspaceIndex,
   documentId: string,
 ): NovelDocument | undefined {
-  return documentsById(index).get(documentId);
+  const found = foundDocuments(index);
+  const known = found.get(documentId);
+  if (known) return known;
+  const document =
+    chapterDocument(index.chapters, documentId) ?? documentsBesideChapters(index).get(documentId);
+  if (document) found.set(documentId, document);
+  return document;
 }
 
-const documentsById = oncePer((index: LongWorkspaceIndex) => {
-  const documents = new Map<string, NovelDocument>();
-  for (const file of collectLongWorkspaceFileReferences({ ...index, chapters: [] })) {
-    documents.set(file.id, { file });
+const foundDocuments = oncePer((_: LongWorkspaceIndex) => new Map<string, NovelDocument>());
+
+/** The id of a chapter's file is "file_", the chapter's id, a colon and a role. */
+function chapterDocument(
+  chapters: readonly LongChapterFiles[],
+  documentId: string,
+): NovelDocument | undefined {
+  if (!documentId.startsWith("file_chapter_")) return undefined;
+  // Both the id and the role may hold colons of their own.
+  for (const colon of documentId.matchAll(/:/g)) {
+    const chapter = chaptersById(chapters).get(documentId.slice("file_".length, colon.index));
+    const file = chapter && chapterFilesOf(chapter).find(({ id }) => id === documentId);
+    if (file) return { file, chapter };
   }
-  for (const chapter of index.chapters) {
-    for (const file of [chapter.body, chapter.card, ...continuityFilesOf(chapter)]) {
-      documents.set(file.id, { file, chapter });
-    }
-  }
-  return documents;
+  return undefined;
+}
+
+const chaptersById = oncePer(
+  (chapters: readonly LongChapterFiles[]) =>
+    new Map(chapters.map((chapter) => [chapter.chapterCardId, chapter])),
+);
+
+const documentsBesideChapters = oncePer((index: LongWorkspaceIndex) => {
+  const files = collectLongWorkspaceFileReferences({ ...index, chapters: [] });
+  return new Map<string, NovelDocument>(files.map((file) => [file.id, { file }]));
 });

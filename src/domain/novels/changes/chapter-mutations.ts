@@ -1,10 +1,10 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse, safeParse } from "@/domain/core/schema";
 import { beatChapters } from "@/domain/novels/beat-chapters";
-import { continuityFilesOf } from "@/domain/novels/chapters";
+import { chapterFilesOf } from "@/domain/novels/chapters";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import { LongTitleSchema } from "@/domain/novels/long-files";
-import { LongArcIdSchema, LongChapterCardIdSchema } from "@/domain/novels/long-ids";
+import { isLongIdOf, LongArcIdSchema, LongChapterCardIdSchema } from "@/domain/novels/long-ids";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";
 import {
@@ -33,7 +33,7 @@ export type LongChapterMutation =
 /** Finds the chapter card of an open document: a chapter's body or card, and nothing else. */
 export function chapterCardIdForDocument(documentId: string): string | null {
   const chapterId = /^file_(chapter_.+):(?:card|body)$/.exec(documentId)?.[1];
-  return safeParse(LongChapterCardIdSchema, chapterId).success ? (chapterId ?? null) : null;
+  return isLongIdOf("chapter", chapterId) ? chapterId : null;
 }
 
 export function mutateLongChapter(
@@ -79,7 +79,7 @@ function deleteChapter(
     deleteAfterCommit: [
       ...index.chapters
         .filter((files) => files.chapterCardId === chapterId)
-        .flatMap((files) => [files.body, files.card, ...continuityFilesOf(files)]),
+        .flatMap(chapterFilesOf),
       ...commits.map(({ recordFile }) => recordFile),
     ],
   });
