@@ -7,6 +7,7 @@ import {
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
 import type { RecordOf, ReportIssue } from "@/domain/core/schema";
+import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import { longTargetSchema } from "./novel-targets";
 import { type LongWorkspaceOperation, longOperationEffects, targetLaneSchema } from "./operations";
 
@@ -39,14 +40,20 @@ export const longWorkspaceImpactPreviewSchema = v.strictObject({
 export type LongWorkspaceImpactPreview = RecordOf<typeof longWorkspaceImpactPreviewSchema>;
 
 /**
- * Warnings as a preview can hold them. They grow with the novel: one that names every commit, or one
- * for each of a thousand chapters, must not keep the author from the change itself.
+ * Warnings as a preview can hold them. They grow with the novel: one for each of a thousand chapters
+ * must not keep the author from the change itself.
  */
 export function previewWarnings(warnings: readonly string[]): string[] {
   const fitting = warnings.map((warning) => cutText(warning, IMPACT_WARNING_MAX_LENGTH));
   if (fitting.length <= MOST_WARNINGS) return fitting;
   const shown = fitting.slice(0, MOST_WARNINGS - 1);
   return [...shown, `另有 ${fitting.length - shown.length} 条提示未列出。`];
+}
+
+/** A deletion can take thousands of commits along; the sentence still ends with what befalls them. */
+export function droppedCommitsWarning(commitIds: readonly string[]): string {
+  const named = firstTitles(commitIds.map((id) => ({ title: id })));
+  return `连续性提交 ${named} 将整批失效并删除账本记录。`;
 }
 
 /** What follows from the affected targets alone. */

@@ -5,7 +5,7 @@ import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation"
 import { generatedNovel } from "../../../../tests/support/novel";
 import { committing, renaming } from "../../../../tests/support/novel-changes";
 import { type LongChangeRequest, planLongWorkspaceOperationBatchV1 } from "./batch-planning";
-import { previewWarnings } from "./impact-preview";
+import { droppedCommitsWarning, previewWarnings } from "./impact-preview";
 import type { LongTarget } from "./novel-targets";
 import {
   type LongWorkspaceOperationBatch,
@@ -88,11 +88,20 @@ describe("the preview of a planned change", () => {
   });
 });
 
-it("cuts a warning that names more than a preview can hold", () => {
-  const commits = Array.from({ length: 100 }, (_, i) => `commit_${String(i).padStart(19, "0")}`);
-  const [warning = ""] = previewWarnings([`连续性提交 ${commits.join("、")} 将整批失效。`]);
-  expect(warning).toHaveLength(2000);
-  expect(warning.endsWith("…")).toBe(true);
+describe("a warning", () => {
+  it("is cut to what a preview can hold", () => {
+    expect(previewWarnings(["长".repeat(2001)])).toEqual([`${"长".repeat(1999)}…`]);
+  });
+
+  it("names a dozen of the commits that fall, and fits whole however long their ids are", () => {
+    expect(droppedCommitsWarning(["commit_1", "commit_2"])).toBe(
+      "连续性提交 commit_1、commit_2 将整批失效并删除账本记录。",
+    );
+    const ids = Array.from({ length: 3000 }, (_, i) => `commit_${i}`.padEnd(160, "a"));
+    expect(previewWarnings([droppedCommitsWarning(ids)])).toEqual([
+      `连续性提交 ${ids.slice(0, 12).join("、")}… 将整批失效并删除账本记录。`,
+    ]);
+  });
 });
 
 describe("a batch that contradicts itself", () => {
