@@ -1,4 +1,6 @@
-import { parse } from "@/domain/core/schema";
+import { QuillmereError } from "@/domain/core/app-error";
+import { workspaceTitleSchema } from "@/domain/core/field-schemas";
+import { parse, safeParse } from "@/domain/core/schema";
 import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import { type BookProjectManifest, bookProjectManifestSchema } from "./book-manifest";
 
@@ -16,6 +18,17 @@ export function revisedBook(
   };
   parse(bookProjectManifestSchema, revised);
   return revised;
+}
+
+export function refusal(message: string): QuillmereError {
+  return new QuillmereError("configuration", message);
+}
+
+/** The title as it is kept, unless it is blank or too long. */
+export function checkedTitle(wanted: string, refusalText: string): string {
+  const title = safeParse(workspaceTitleSchema, wanted);
+  if (!title.success) throw refusal(refusalText);
+  return title.output;
 }
 
 /** The reference of a document whose file is still to be made. */

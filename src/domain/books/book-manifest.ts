@@ -6,12 +6,9 @@ import {
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import {
-  prefixedWorkspaceIdSchema,
-  workspaceIdHasPrefix,
-  workspaceStableIdSchema,
-} from "@/domain/core/workspace-ids";
-import {
+  projectMatchesWorkspaceType,
   type WorkspaceDocumentReference,
   workspaceDocumentReferenceSchema,
 } from "@/domain/core/workspace-records";
@@ -20,6 +17,7 @@ import {
 export const MAX_BOOK_PLOT_STAGES = 32;
 /** How many documents a book can have outside its draft. */
 export const MAX_BOOK_CHARACTER_DOCUMENTS = 4096;
+export const PLOT_STAGE_DESCRIPTION_MAX_LENGTH = 20_000;
 
 const orderSchema = wholeNumberSchema(1);
 const documentIdSchema = prefixedWorkspaceIdSchema("doc");
@@ -58,7 +56,7 @@ export type BookCharacterStructure = RecordOf<typeof bookCharacterStructureSchem
 export const bookPlotStageSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("stage"),
   title: workspaceTitleSchema,
-  description: v.pipe(v.string(), v.maxLength(20_000)),
+  description: v.pipe(v.string(), v.maxLength(PLOT_STAGE_DESCRIPTION_MAX_LENGTH)),
   enabled: v.boolean(),
   order: orderSchema,
   documentId: documentIdSchema,
@@ -137,8 +135,7 @@ export const bookProjectManifestSchema = v.pipe(
     ),
   }),
   rules((manifest, report) => {
-    const prefix = manifest.bookType === "short" ? "book" : "script";
-    if (!workspaceIdHasPrefix(manifest.id, prefix)) {
+    if (!projectMatchesWorkspaceType(manifest.id, manifest.bookType)) {
       report(["id"], "Book id must match its book type.");
     }
     reportSharedDocuments(bookFileReferences(manifest), report);

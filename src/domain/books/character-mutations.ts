@@ -1,7 +1,14 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
 import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
-import { newDocument, numbered, revisedBook, withDocument } from "./book-edits";
+import {
+  checkedTitle,
+  newDocument,
+  numbered,
+  refusal,
+  revisedBook,
+  withDocument,
+} from "./book-edits";
 import {
   type BookCharacterItem,
   type BookCharacterStructure,
@@ -217,10 +224,7 @@ function assertRoomForDocument(documents: Documents): void {
 }
 
 function freeTitle(wanted: string, others: readonly BookCharacterItem[]): string {
-  const title = wanted.trim();
-  if (title === "" || title.length > 256) {
-    throw refusal("人物条目名称不能为空，且最多 256 字。");
-  }
+  const title = checkedTitle(wanted, "人物条目名称不能为空，且最多 256 字。");
   const caseless = title.toLowerCase();
   if (others.some((other) => other.title.toLowerCase() === caseless)) {
     throw refusal(`人物条目“${title}”已经存在。`);
@@ -232,8 +236,4 @@ function documentOf(documentId: string, documents: Documents): WorkspaceDocument
   const document = documents.find(({ id }) => id === documentId);
   if (!document) throw new Error("Character document is missing from the manifest.");
   return document;
-}
-
-function refusal(message: string): QuillmereError {
-  return new QuillmereError("configuration", message);
 }

@@ -2,11 +2,19 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
 import type { ReorderRequest } from "@/domain/core/reordering";
 import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
-import { newDocument, numbered, revisedBook, withDocument } from "./book-edits";
+import {
+  checkedTitle,
+  newDocument,
+  numbered,
+  refusal,
+  revisedBook,
+  withDocument,
+} from "./book-edits";
 import {
   type BookPlotStage,
   type BookProjectManifest,
   MAX_BOOK_PLOT_STAGES,
+  PLOT_STAGE_DESCRIPTION_MAX_LENGTH,
 } from "./book-manifest";
 import { reorderBookDraft } from "./draft-order";
 
@@ -156,10 +164,7 @@ function withNewStage(
 }
 
 function freeTitle(wanted: string, others: readonly BookPlotStage[]): string {
-  const title = wanted.trim();
-  if (title === "" || title.length > 256) {
-    throw refusal("剧情结构名称不能为空，且最多 256 字。");
-  }
+  const title = checkedTitle(wanted, "剧情结构名称不能为空，且最多 256 字。");
   if (others.some((other) => other.title === title)) {
     throw refusal(`剧情结构“${title}”已经存在。`);
   }
@@ -168,7 +173,9 @@ function freeTitle(wanted: string, others: readonly BookPlotStage[]): string {
 
 function checkedDescription(wanted: string): string {
   const description = wanted.trim();
-  if (description.length > 20_000) throw refusal("剧情结构说明最多 20000 字。");
+  if (description.length > PLOT_STAGE_DESCRIPTION_MAX_LENGTH) {
+    throw refusal(`剧情结构说明最多 ${PLOT_STAGE_DESCRIPTION_MAX_LENGTH} 字。`);
+  }
   return description;
 }
 
@@ -176,8 +183,4 @@ function documentOf({ documentId }: BookPlotStage, { documents }: PlotPlan) {
   const document = documents.find(({ id }) => id === documentId);
   if (!document) throw new Error("Plot stage document is missing from the manifest.");
   return document;
-}
-
-function refusal(message: string): QuillmereError {
-  return new QuillmereError("configuration", message);
 }

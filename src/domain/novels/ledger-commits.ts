@@ -83,7 +83,6 @@ export const LongLedgerCommitIndexSchema = v.strictObject({
   commits: recordListSchema(LongLedgerCommitIndexEntrySchema, MOST_ENTRIES),
   projection: v.exactOptional(LongContinuityProjectionSchema, EMPTY_LONG_CONTINUITY_PROJECTION),
 });
-export type LongLedger = RecordOf<typeof LongLedgerCommitIndexSchema>;
 
 type CommitChapters = Pick<
   LongLedgerCommit,

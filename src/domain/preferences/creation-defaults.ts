@@ -1,5 +1,9 @@
 import * as v from "valibot";
-import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
+import {
+  MAX_BOOK_CHARACTER_DOCUMENTS,
+  MAX_BOOK_PLOT_STAGES,
+  PLOT_STAGE_DESCRIPTION_MAX_LENGTH,
+} from "@/domain/books/book-manifest";
 import {
   DEFAULT_BOOK_PLOT_STAGES,
   isDefaultNewBookPlotStageEnabled,
@@ -40,7 +44,14 @@ export const bookCreationDefaultsSchema = v.pipe(
       v.array(
         v.strictObject({
           ...templateEntry,
-          description: v.pipe(v.string(), v.trim(), v.maxLength(20_000, "剧情说明最多 20000 字。")),
+          description: v.pipe(
+            v.string(),
+            v.trim(),
+            v.maxLength(
+              PLOT_STAGE_DESCRIPTION_MAX_LENGTH,
+              `剧情说明最多 ${PLOT_STAGE_DESCRIPTION_MAX_LENGTH} 字。`,
+            ),
+          ),
           enabled: v.boolean(),
         }),
       ),

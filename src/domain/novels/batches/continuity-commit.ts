@@ -24,6 +24,7 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { applyBatchDecisions } from "./batch-decisions";
+import { committedChapterIdsSchema, verifiedBeatIdsSchema } from "./operations";
 
 export { LongLedgerCommitRecordSchema as longContinuityLedgerRecordV2Schema } from "@/domain/novels/ledger-record";
 
@@ -31,16 +32,9 @@ export { LongLedgerCommitRecordSchema as longContinuityLedgerRecordV2Schema } fr
 export const longContinuityCommitRequestV2Schema = v.strictObject({
   commitId: prefixedWorkspaceIdSchema("commit"),
   batchId: prefixedWorkspaceIdSchema("batch"),
-  chapterCardIds: v.pipe(
-    v.array(prefixedWorkspaceIdSchema("chapter")),
-    v.minLength(1),
-    v.maxLength(1000),
-  ),
+  chapterCardIds: committedChapterIdsSchema,
   checkpointChapterId: prefixedWorkspaceIdSchema("chapter"),
-  verifiedForeshadowBeatIds: v.pipe(
-    v.array(prefixedWorkspaceIdSchema("beat")),
-    v.maxLength(100_000),
-  ),
+  verifiedForeshadowBeatIds: verifiedBeatIdsSchema,
   foreshadowingDecisions: v.exactOptional(
     v.pipe(v.array(longTouchpointDecisionSchema), v.maxLength(100_000)),
   ),
@@ -58,12 +52,23 @@ export const longContinuityChapterEvidenceV2Schema = v.strictObject({
 });
 export type LongContinuityChapterEvidence = RecordOf<typeof longContinuityChapterEvidenceV2Schema>;
 
+export type LongContinuityRule =
+  | "checkpoint"
+  | "chapter-order"
+  | "chapter-not-written"
+  | "chapter-committed"
+  | "missing-full-read"
+  | "foreshadow-evidence"
+  | "duplicate-identity"
+  | "record-file"
+  | "timestamp";
+
 /** A commit that the rules of the ledger refuse. The agent reads the message. */
 export class LongContinuityRuleError extends Error {
   override readonly name = "LongContinuityRuleError";
 
   constructor(
-    readonly code: string,
+    readonly code: LongContinuityRule,
     message: string,
   ) {
     super(message);

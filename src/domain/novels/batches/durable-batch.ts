@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { oncePer } from "@/domain/core/once-per";
 import {
   parse,
   type RecordOf,
@@ -111,17 +112,10 @@ export interface LongProposalIndexViews {
   readonly result: LongWorkspaceIndex;
 }
 
-// A proposal card looks things up again and again; the views live as long as their batch.
-const viewsByBatch = new WeakMap<DurableLongOperationBatch, LongProposalIndexViews>();
-
-/** The two fragments of a batch in the shape of whole indexes, to look things up in. */
-export function longProposalIndexViews(batch: DurableLongOperationBatch): LongProposalIndexViews {
-  const known = viewsByBatch.get(batch);
-  if (known) return known;
-  const views = {
+/** The two fragments of a batch in the shape of whole indexes: a card asks again and again. */
+export const longProposalIndexViews = oncePer(
+  (batch: DurableLongOperationBatch): LongProposalIndexViews => ({
     base: longIndexFragmentView(batch.baseIndexFragment),
     result: longIndexFragmentView(batch.resultIndexFragment),
-  };
-  viewsByBatch.set(batch, views);
-  return views;
-}
+  }),
+);

@@ -13,20 +13,24 @@ import { type LongTarget, longTargetSchema } from "./novel-targets";
 const MOST_TARGETS = 100_000;
 export const targetLaneSchema = trimmedTextSchema(1, 512);
 
+/** The chapters of one commit, in reading order. */
+export const committedChapterIdsSchema = v.pipe(
+  v.array(prefixedWorkspaceIdSchema("chapter")),
+  v.minLength(1),
+  v.maxLength(1000),
+);
+export const verifiedBeatIdsSchema = v.pipe(
+  v.array(prefixedWorkspaceIdSchema("beat")),
+  v.maxLength(MOST_TARGETS),
+);
+
 const continuityCommitSchema = v.strictObject({
   kind: v.literal("continuity-commit"),
   commitId: prefixedWorkspaceIdSchema("commit"),
   batchId: prefixedWorkspaceIdSchema("batch"),
-  chapterIds: v.pipe(
-    v.array(prefixedWorkspaceIdSchema("chapter")),
-    v.minLength(1),
-    v.maxLength(1000),
-  ),
+  chapterIds: committedChapterIdsSchema,
   checkpointChapterId: prefixedWorkspaceIdSchema("chapter"),
-  verifiedForeshadowBeatIds: v.pipe(
-    v.array(prefixedWorkspaceIdSchema("beat")),
-    v.maxLength(MOST_TARGETS),
-  ),
+  verifiedForeshadowBeatIds: verifiedBeatIdsSchema,
   checkpointOutputs: agentContinuityCheckpointOutputsSchema,
   ledgerRecord: LongLedgerCommitRecordSchema,
 });

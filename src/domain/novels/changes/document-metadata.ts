@@ -1,11 +1,11 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
-import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { novelDocument } from "@/domain/novels/novel-documents";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
+import { changeEach, withValues } from "./kept-parts";
+import { nextLongRevision } from "./structure-plan";
 
 /** How long a document's time may lag behind its text, so that typing leaves the index alone. */
 export const LONG_DOCUMENT_METADATA_REFRESH_MS = 60_000;
