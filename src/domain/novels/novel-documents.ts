@@ -1,7 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { oncePer } from "@/domain/core/once-per";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { chapterFilesOf, type LongChapterFiles } from "./chapters";
+import { chapterFilesOf, type LongChapterFiles, placesOfChapterFiles } from "./chapters";
 import { collectLongWorkspaceFileReferences } from "./file-references";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
@@ -105,17 +105,13 @@ function chapterDocument(
   if (!documentId.startsWith("file_chapter_")) return undefined;
   // Both the id and the role may hold colons of their own.
   for (const colon of documentId.matchAll(/:/g)) {
-    const chapter = chaptersById(chapters).get(documentId.slice("file_".length, colon.index));
+    const place = placesOfChapterFiles(chapters).get(documentId.slice("file_".length, colon.index));
+    const chapter = chapters[place ?? -1];
     const file = chapter && chapterFilesOf(chapter).find(({ id }) => id === documentId);
     if (file) return { file, chapter };
   }
   return undefined;
 }
-
-const chaptersById = oncePer(
-  (chapters: readonly LongChapterFiles[]) =>
-    new Map(chapters.map((chapter) => [chapter.chapterCardId, chapter])),
-);
 
 const documentsBesideChapters = oncePer((index: LongWorkspaceIndex) => {
   const files = collectLongWorkspaceFileReferences({ ...index, chapters: [] });

@@ -19,6 +19,7 @@ import {
   type WorkspaceType,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
+import { chapterFilesOf } from "@/domain/novels/chapters";
 import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
@@ -113,10 +114,16 @@ const summarizeLongWorkspace = oncePer((index: LongWorkspaceIndex) => ({
   navigation: createLongBookNavigationSummary(index),
 }));
 
+/** A chapter's files are all Markdown and a commit's none, so neither is listed to count them. */
 export function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
-  return collectLongWorkspaceFileReferences(index).filter(({ path }) => path.endsWith(".md"))
-    .length;
+  const ledger = { ...index.ledger, commits: [] };
+  const others = collectLongWorkspaceFileReferences({ ...index, chapters: [], ledger });
+  return others.length + countChapterFiles(index.chapters).count;
 }
+
+const countChapterFiles = oncePer((chapters: LongWorkspaceIndex["chapters"]) => ({
+  count: chapters.reduce((count, files) => count + chapterFilesOf(files).length, 0),
+}));
 
 export function toWorkspaceProjectSummary(
   summary: CatalogProjectSummary | LongProjectSummary,
