@@ -1,7 +1,7 @@
-import { planLongWorkspaceOperationBatchV1 } from "@/domain/novels/batches/batch-planning";
-import { durableLongOperationBatch } from "@/domain/novels/batches/durable-batch";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
+import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
 import { generatedNovel } from "../tests/support/novel";
 import { committing, renaming } from "../tests/support/novel-changes";
 import type { Bench } from "./run";

@@ -1,14 +1,14 @@
 import { agentTargetLane } from "@/domain/agent/targets";
-import type { LongChangeRequest } from "@/domain/novels/batches/batch-planning";
+import { longLedgerCommitFileId } from "@/domain/novels/long-files";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import type { LongChangeRequest } from "@/domain/proposals/batches/batch-planning";
 import {
   type LongContinuityChapterEvidence,
   type LongContinuityCommitRequest,
   planLongContinuityCommitV2,
-} from "@/domain/novels/batches/continuity-commit";
-import { checkpointDocuments } from "@/domain/novels/batches/operations";
-import { longLedgerCommitFileId } from "@/domain/novels/long-files";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+} from "@/domain/proposals/batches/continuity-commit";
+import { checkpointDocuments } from "@/domain/proposals/batches/operations";
 
 export const CHANGED_AT = "2026-02-02T08:00:00.000Z";
 

@@ -1,12 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import {
-  longBatchTouchpoints,
-  planLongContinuityCommitV2,
-} from "@/domain/novels/batches/continuity-commit";
-import {
   longRecordedChapterIds,
   longVolumeChapterIds,
-  orderedLongChapters,
   withRecordedThrough,
 } from "@/domain/novels/changes/chapter-order";
 import {
@@ -23,7 +18,12 @@ import { LONG_FORESHADOWING_BEAT_TYPES } from "@/domain/novels/foreshadowing";
 import { longLedgerCommitFileId } from "@/domain/novels/long-files";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { canonicalChapterFiles, longReference } from "@/domain/novels/long-layout";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import {
+  longBatchTouchpoints,
+  planLongContinuityCommitV2,
+} from "@/domain/proposals/batches/continuity-commit";
 import { commitRequest, fullReadings } from "./novel-changes";
 import { beat, smallNovel } from "./small-novel";
 

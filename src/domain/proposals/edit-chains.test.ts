@@ -1,14 +1,15 @@
 import { describe, expect, it } from "vitest";
 import { QuillmereError } from "@/domain/core/app-error";
+import { longRecordedChapterIds } from "@/domain/novels/changes/chapter-order";
+import type { LongStructurePlan } from "@/domain/novels/changes/structure-plan";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import { LongContinuityRuleError } from "@/domain/proposals/batches/continuity-commit";
+import { longIndexFragments } from "@/domain/proposals/batches/index-fragments";
 import { generatedNovel } from "../../../tests/support/novel";
 import { AGENT_EDITS, AUTHOR_EDITS, seededChoices } from "../../../tests/support/novel-edits";
-import { LongContinuityRuleError } from "./batches/continuity-commit";
-import { longIndexFragments } from "./batches/index-fragments";
-import { longRecordedChapterIds, orderedLongChapters } from "./changes/chapter-order";
-import type { LongStructurePlan } from "./changes/structure-plan";
-import { collectLongWorkspaceFileReferences } from "./file-references";
-import type { LongWorkspaceIndex } from "./long-index";
-import { parseLongWorkspaceIndex } from "./rules/index-validation";
 
 const EDITS = { ...AUTHOR_EDITS, ...AGENT_EDITS };
 
