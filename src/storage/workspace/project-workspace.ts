@@ -135,6 +135,7 @@ function buildParts(options: ProjectWorkspaceOptions) {
       scheduleIdle: (step) => options.scheduleIdleWork(step),
     }),
     sessionRecovery: new WorkspaceSessionRecovery({
+      backend,
       sessions,
       // A conversation that is saved just now would lose the pieces that its opening tidies away.
       loadSelection: (selection) =>

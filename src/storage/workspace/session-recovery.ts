@@ -2,6 +2,9 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceSession } from "@/domain/workspace/session";
+import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { ListedFiles } from "@/storage/files/listed-files";
+import { selectionFilePath } from "@/storage/files/project-paths";
 import {
   type ActiveSelection,
   type SessionRepository,
@@ -10,6 +13,7 @@ import {
 } from "./session";
 
 export interface WorkspaceSessionRecoveryOptions {
+  readonly backend: FileTreeBackend;
   readonly sessions: SessionRepository;
   loadSelection(selection: WorkspaceDocumentSelection): Promise<{
     readonly active: ActiveSelection;
@@ -17,6 +21,11 @@ export interface WorkspaceSessionRecoveryOptions {
   }>;
   now(): string;
 }
+
+// A novel has thousands of documents: to try each, and to warn of each, would never end. After a
+// few of a work have failed only those are tried whose files are there, and after some more none.
+const BLIND_TRIES = 3;
+const MAX_TRIES = 10;
 
 /** Opens what was open when the author left, or else the first document that can be opened. */
 export class WorkspaceSessionRecovery {
@@ -34,21 +43,24 @@ export class WorkspaceSessionRecovery {
   ): Promise<{ readonly session: WorkspaceSession; readonly active: ActiveSelection | null }> {
     const { sessions } = this.options;
     const { session, needsPersist } = this.reconcile(stored, registry, warnings);
-    const closedWorks = new Set<string>();
+    const failures = new Map<string, number>();
     const last = session.currentDocument;
     const lastKey = last && selectionKey(last);
 
     if (last) {
       const current = shownSelection(trees, last);
-      const active = await this.tryLoad(current, warnings, closedWorks);
+      const active = await this.tryLoad(current, warnings, failures);
       if (active && current.title !== last.title) {
         return { session: await sessions.save({ ...session, currentDocument: current }), active };
       }
       if (active) return { session: needsPersist ? await sessions.save(session) : session, active };
     }
+    const files = new ListedFiles(this.options.backend);
     for (const selection of editableSelections(trees)) {
-      if (closedWorks.has(selection.projectId) || selectionKey(selection) === lastKey) continue;
-      const active = await this.tryLoad(selection, warnings, closedWorks);
+      const failed = failures.get(selection.projectId) ?? 0;
+      if (failed >= MAX_TRIES || selectionKey(selection) === lastKey) continue;
+      if (failed >= BLIND_TRIES && !(await files.has(selectionFilePath(selection)))) continue;
+      const active = await this.tryLoad(selection, warnings, failures);
       if (!active) continue;
       const opened = await sessions.save(this.selectedSession(selection));
       warnings.push(`已自动打开可用作品文档：${selection.title}。`);
@@ -85,7 +97,7 @@ export class WorkspaceSessionRecovery {
   private async tryLoad(
     selection: WorkspaceDocumentSelection,
     warnings: string[],
-    closedWorks: Set<string>,
+    failures: Map<string, number>,
   ): Promise<ActiveSelection | null> {
     try {
       const loaded = await this.options.loadSelection(selection);
@@ -94,8 +106,11 @@ export class WorkspaceSessionRecovery {
     } catch (failure) {
       const warning = `无法打开作品文档 ${selection.title}`;
       warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
-      // A novel has thousands of documents: trying each of them would never end.
-      if (failure instanceof WorkUnavailableError) closedWorks.add(selection.projectId);
+      const failed = (failures.get(selection.projectId) ?? 0) + 1;
+      failures.set(
+        selection.projectId,
+        failure instanceof WorkUnavailableError ? MAX_TRIES : failed,
+      );
       return null;
     }
   }

@@ -56,6 +56,7 @@ async function start(
   await sessions.save({ ...sessions.empty(), ...session });
   const tried: WorkspaceDocumentSelection[] = [];
   const recovery = new WorkspaceSessionRecovery({
+    backend: storageOn(device).backend,
     sessions,
     now: () => NOW,
     async loadSelection(selection) {

@@ -1,0 +1,29 @@
+import type { FileTreeBackend } from "./file-tree-backend";
+import { WORKSPACE_ROOT, workspaceParentPath } from "./file-tree-paths";
+
+/**
+ * Tells of thousands of files whether they are there, with one look at each folder that is and none
+ * below a missing one. For one search: what changes after the look is not seen.
+ */
+export class ListedFiles {
+  private readonly backend: FileTreeBackend;
+  private readonly pathsIn = new Map<string, ReadonlySet<string>>();
+
+  constructor(backend: FileTreeBackend) {
+    this.backend = backend;
+  }
+
+  async has(path: string): Promise<boolean> {
+    if (path === WORKSPACE_ROOT) return true;
+    const folder = workspaceParentPath(path);
+    const paths = this.pathsIn.get(folder) ?? (await this.list(folder));
+    return paths.has(path);
+  }
+
+  private async list(folder: string): Promise<ReadonlySet<string>> {
+    const entries = (await this.has(folder)) ? await this.backend.list(folder) : [];
+    const paths = new Set(entries.map(({ path }) => path));
+    this.pathsIn.set(folder, paths);
+    return paths;
+  }
+}
