@@ -25,9 +25,11 @@ test("each commit adds to what the ledger knew, in the order of their numbers", 
 
 test("commits that keep their results in the chapters' files add nothing and are not read", async () => {
   const { load } = await ledgerOf("text_files");
-  expect([...(await load())]).toEqual([
-    ["commit_1", EMPTY_LONG_CONTINUITY_PROJECTION],
-    ["commit_2", EMPTY_LONG_CONTINUITY_PROJECTION],
+  const projections = await load();
+  expect(["commit_1", "commit_2", "commit_3"].map((id) => projections.get(id))).toEqual([
+    EMPTY_LONG_CONTINUITY_PROJECTION,
+    EMPTY_LONG_CONTINUITY_PROJECTION,
+    undefined,
   ]);
 });
 

@@ -5,6 +5,7 @@ import {
   type LongContinuityProjection,
   LongContinuityProjectionSchema,
 } from "@/domain/novels/continuity";
+import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
 import {
   type LongLedgerCommitRecord,
   LongLedgerCommitRecordSchema,
@@ -16,6 +17,9 @@ import { projectFilePath } from "@/storage/files/project-paths";
 /**
  * What the ledger knew after each of its commits. Only the last state is stored: the others are
  * told again from the records, for when chapters go and the ledger must step back.
+ *
+ * A state is put together when it is asked for: each holds all facts so far, and those of every
+ * commit of a long novel would fill a phone's memory.
  */
 export async function loadLongLedgerProjections(
   backend: FileTreeBackend,
@@ -23,51 +27,64 @@ export async function loadLongLedgerProjections(
   { ledger }: LongWorkspaceIndex,
   signal?: AbortSignal,
 ): Promise<LongLedgerProjections> {
-  const projections = new Map<string, LongContinuityProjection>();
-  let projection: LongContinuityProjection = EMPTY_LONG_CONTINUITY_PROJECTION;
+  const records: LongLedgerCommitRecord[] = [];
+  const recordsThrough = new Map<string, number>();
   for (const commit of ledger.commits.toSorted((a, b) => a.sequence - b.sequence)) {
     if (signal?.aborted) throw signal.reason ?? new Error("智能体运行已停止。");
     // Commits of the other modes keep what they settled in the chapters' own files.
     if (commit.mode === "structured") {
-      const text = await backend.read(projectFilePath("long", projectId, commit.recordFile.path));
-      const record = parse(LongLedgerCommitRecordSchema, JSON.parse(text));
-      const { id, bookId, sequence } = record;
-      if (id !== commit.id || bookId !== projectId || sequence !== commit.sequence) {
-        throw new Error("连续性记录与索引不一致，无法安全重建。");
-      }
-      if (record.schemaVersion >= 3) projection = after(projection, record);
+      const record = await readRecord(backend, projectId, commit);
+      if (record.schemaVersion >= 3) records.push(record);
     }
-    projections.set(commit.id, projection);
+    recordsThrough.set(commit.id, records.length);
   }
-  return projections;
+  return {
+    get(commitId) {
+      const count = recordsThrough.get(commitId);
+      return count === undefined ? undefined : projectionAfter(records.slice(0, count));
+    },
+  };
 }
 
-function after(
-  { facts, knowledge, openLoops }: LongContinuityProjection,
-  record: LongLedgerCommitRecord,
-): LongContinuityProjection {
+async function readRecord(
+  backend: FileTreeBackend,
+  projectId: string,
+  commit: LongLedgerCommit,
+): Promise<LongLedgerCommitRecord> {
+  const text = await backend.read(projectFilePath("long", projectId, commit.recordFile.path));
+  const record = parse(LongLedgerCommitRecordSchema, JSON.parse(text));
+  const { id, bookId, sequence } = record;
+  if (id !== commit.id || bookId !== projectId || sequence !== commit.sequence) {
+    throw new Error("连续性记录与索引不一致，无法安全重建。");
+  }
+  return record;
+}
+
+function projectionAfter(records: readonly LongLedgerCommitRecord[]): LongContinuityProjection {
+  const last = records.at(-1);
+  if (!last) return EMPTY_LONG_CONTINUITY_PROJECTION;
+  const facts = records.flatMap(({ factChanges }) => factChanges);
+  const knowledge = records.flatMap(({ knowledgeChanges }) => knowledgeChanges);
+  const openLoops = records.flatMap(({ openLoopChanges }) => openLoopChanges);
   return parse(LongContinuityProjectionSchema, {
-    throughCommitId: record.id,
-    facts: replacing(facts, record.factChanges, ({ factId }) => factId),
-    knowledge: replacing(knowledge, record.knowledgeChanges, (known) =>
-      [known.factId, known.audienceType, known.audienceId ?? ""].join("\0"),
+    throughCommitId: last.id,
+    facts: latestOfEach(facts, ({ factId }) => factId),
+    knowledge: latestOfEach(knowledge, ({ factId, audienceType, audienceId }) =>
+      [factId, audienceType, audienceId ?? ""].join("\0"),
     ),
-    openLoops: replacing(openLoops, record.openLoopChanges, ({ loopId }) => loopId),
+    openLoops: latestOfEach(openLoops, ({ loopId }) => loopId),
     latestHandoff: {
-      ...record.chapterOutputs.handoff,
-      chapterCardId: record.chapterCardId,
-      commitId: record.id,
+      ...last.chapterOutputs.handoff,
+      chapterCardId: last.chapterCardId,
+      commitId: last.id,
     },
   });
 }
 
-/** A changed entry stays where the first one of its key stood; new ones follow at the end. */
-function replacing<T>(
-  entries: readonly T[],
+/** A changed entry stays where the first one of its key stood. */
+function latestOfEach<T>(
   changes: readonly { readonly after: T }[],
   keyOf: (entry: T) => string,
 ): readonly T[] {
-  const byKey = new Map(entries.map((entry) => [keyOf(entry), entry]));
-  for (const { after: entry } of changes) byKey.set(keyOf(entry), entry);
-  return [...byKey.values()];
+  return [...new Map(changes.map(({ after }) => [keyOf(after), after])).values()];
 }

@@ -14,7 +14,7 @@ import { withRecordedThrough } from "./chapter-order";
 import { changeEach, keepOnly, numberWithin, sortAndNumber, withValues } from "./kept-parts";
 
 /** What the ledger knew right after each of its commits. */
-export type LongLedgerProjections = ReadonlyMap<string, LongContinuityProjection>;
+export type LongLedgerProjections = Pick<ReadonlyMap<string, LongContinuityProjection>, "get">;
 
 export interface InvalidatedLongCommits {
   readonly index: LongWorkspaceIndex;
