@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
-import type { Platform } from "@/platform/platform";
+import type { DeviceFiles, Platform } from "@/platform/platform";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
 import { registriesOn } from "../../../tests/support/registries";
 import { smallBook } from "../../../tests/support/small-book";
@@ -191,6 +191,57 @@ test("folders that are no sound project are told, each with its reason", async (
     ["e", "项目缺少 quillmere.json。"],
   ]);
   expect(warnings).toHaveLength(5);
+});
+
+test("a library that the device can't reach is not called damaged", async () => {
+  const device = await newDevice();
+  await registriesOn(device).coordinator.createLibrary(MATERIAL);
+  const entry: DeviceFiles["entry"] = (path) =>
+    path.includes("/素材") ? Promise.reject(new Error("Busy.")) : device.files.entry(path);
+  const { coordinator } = registriesOn({
+    ...device,
+    files: { ...faultyFiles(device.files), entry },
+  });
+  expect((await coordinator.bootstrap()).projectDiagnostics).toMatchObject([
+    { projectId: "materiallib_1", code: "unavailable" },
+  ]);
+});
+
+test("a copy of a library's folder costs no library, also when the registry is rebuilt", async () => {
+  const { coordinator, registries, backend } = registriesOn(await newDevice());
+  await coordinator.createLibrary(MATERIAL);
+  await coordinator.createLibrary(SKILL);
+  const manifest = await backend.read(`${MATERIALS}/素材/quillmere.json`);
+  await backend.write(`${MATERIALS}/副本/quillmere.json`, manifest);
+  expect(titlesIn(await coordinator.bootstrap(await registries.rebuild()))).toEqual([
+    "素材",
+    "文风",
+  ]);
+});
+
+test("a change whose last record can't be written is taken back whole", async () => {
+  const device = await newDevice();
+  const { coordinator: sound, backend } = registriesOn(device);
+  await sound.createLibrary(MATERIAL);
+  await sound.createEntry({ ...ENTRY, title: "城", content: "旧" });
+  const before = await textsIn(backend);
+  const writeText: DeviceFiles["writeText"] = (file, text) =>
+    /catalog-registry\.json|素材\/quillmere\.json/.test(file)
+      ? Promise.reject(new Error("No space left on the device."))
+      : device.files.writeText(file, text);
+  const { coordinator } = registriesOn({
+    ...device,
+    files: { ...faultyFiles(device.files), writeText },
+  });
+  for (const change of [
+    () => coordinator.createLibrary(SKILL),
+    () => coordinator.saveEntry({ ...LIBRARY, entryId: "entry_2", content: "新" }),
+    () => coordinator.createGroup(GROUP),
+    () => coordinator.createEntry({ ...ENTRY, title: "河", content: "水" }),
+  ]) {
+    await expect(change()).rejects.toThrow("无法写入本地工作区文件。");
+    expect(await textsIn(backend)).toEqual(before);
+  }
 });
 
 test("libraries from the community are registered before their install counts as finished", async () => {

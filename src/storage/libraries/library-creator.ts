@@ -20,10 +20,12 @@ import {
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "@/storage/files/operation-ids";
-import { catalogDirectoryNameWithSuffix, sanitizeCatalogDirectoryName } from "./catalog-names";
+import {
+  catalogDirectoryNameWithSuffix,
+  MAX_NAMING_ATTEMPTS,
+  sanitizeCatalogDirectoryName,
+} from "./catalog-names";
 import type { ScannedCatalogProject } from "./library-scan";
-
-const MAX_ATTEMPTS = 100_000;
 
 export interface CatalogProjectCreatorOptions {
   readonly backend: FileTreeBackend;
@@ -69,7 +71,7 @@ export class CatalogProjectCreator {
     // Some devices that share these folders take "A" and "a" for one name.
     const taken = new Set(siblings.map(({ name }) => name.toLowerCase()));
     const name = sanitizeCatalogDirectoryName(title);
-    for (let attempt = 1; attempt < MAX_ATTEMPTS; attempt += 1) {
+    for (let attempt = 1; attempt < MAX_NAMING_ATTEMPTS; attempt += 1) {
       const free = catalogDirectoryNameWithSuffix(name, attempt);
       if (!taken.has(free.toLowerCase())) return joinWorkspacePath(parent, free);
     }

@@ -21,11 +21,13 @@ import {
 } from "@/storage/files/catalog-layout";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/file-tree-paths";
-import { catalogEntryFileNameWithSuffix, sanitizeCatalogEntryFileStem } from "./catalog-names";
-import { openCatalogProjectSafely } from "./library-scan";
+import {
+  catalogEntryFileNameWithSuffix,
+  MAX_NAMING_ATTEMPTS,
+  sanitizeCatalogEntryFileStem,
+} from "./catalog-names";
+import { openCatalogProjectSafely } from "./library-opening";
 import { formatNewSkillEntryMarkdown } from "./skill-entry-text";
-
-const MAX_ATTEMPTS = 100_000;
 
 const libraryManifestSchema = v.variant("kind", [
   materialLibraryManifestSchema,
@@ -148,7 +150,7 @@ export class CatalogLibraryEditor {
   ): Promise<string> {
     const listed = new Set(entries.map(({ path }) => path));
     const stem = sanitizeCatalogEntryFileStem(id);
-    for (let attempt = 1; attempt < MAX_ATTEMPTS; attempt += 1) {
+    for (let attempt = 1; attempt < MAX_NAMING_ATTEMPTS; attempt += 1) {
       const name = catalogEntryFileNameWithSuffix(stem, attempt);
       const path = joinWorkspacePath(CATALOG_ENTRIES_DIRECTORY, name);
       const file = catalogProjectEntryPath(registration, path);

@@ -22,13 +22,11 @@ import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { CatalogProjectCreator } from "./library-creator";
 import { CatalogLibraryEditor, type LibrarySyncBlock } from "./library-editor";
 import {
-  type CatalogScan,
   KnownManifests,
   type OpenedCatalogProject,
   openCatalogProjectSafely,
-  type ScannedCatalogProject,
-  scanCatalogProjects,
-} from "./library-scan";
+} from "./library-opening";
+import { type CatalogScan, type ScannedCatalogProject, scanCatalogProjects } from "./library-scan";
 
 export interface CatalogProjectRepositoryOptions {
   readonly backend: FileTreeBackend;
