@@ -71,7 +71,8 @@ async function readNovel(
 /** What a crash left of a change before it was decided. The novel's turn is ours: nobody needs it. */
 async function removeUndecidedChange(backend: FileTreeBackend, root: string): Promise<void> {
   const staging = joinWorkspacePath(root, LONG_PROJECT_STAGING);
-  if (await backend.exists(staging)) await backend.delete(staging);
+  // What can't be removed does no harm, and must not keep the author from the novel.
+  if (await backend.exists(staging)) await backend.delete(staging).catch(() => {});
 }
 
 async function readFileVersions(

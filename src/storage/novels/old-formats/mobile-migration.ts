@@ -24,7 +24,7 @@ import { parseOrMigrateLongWorkspaceIndexV2 } from "./version-2";
 export interface MigratedNovel {
   readonly manifest: LongProjectManifest;
   readonly index: LongWorkspaceIndex;
-  /** The new texts by their paths. The old files stay where they are. */
+  /** The new texts by their paths, among them a copy of each old one. */
   readonly writes: ReadonlyMap<string, string>;
   /** Where each document has gone, by its old id. */
   readonly referenceMap: ReadonlyMap<string, LongWorkspaceFileReference>;
