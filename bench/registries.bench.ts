@@ -1,5 +1,5 @@
 import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { LONG_PROJECT_REGISTRY_FILE } from "@/storage/workspace/registries";
+import { LONG_PROJECT_REGISTRY_FILE } from "@/storage/workspace/registry-files";
 import { generatedNovel } from "../tests/support/novel";
 import { registriesOn } from "../tests/support/registries";
 import { smallBook } from "../tests/support/small-book";

@@ -32,6 +32,7 @@ import {
 } from "@/storage/files/project-paths";
 import { createStagedProject } from "@/storage/files/staged-project";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
+import { listWorkFolders } from "@/storage/files/work-folders";
 import { BookManifests, type BookManifestsOptions } from "./book-manifests";
 import { BookStructureRepository } from "./book-structure";
 import { type BookWritingContext, BookWritingContextStorage } from "./writing-context";
@@ -174,10 +175,7 @@ export class BookProjectRepository {
 
   /** Every work that can be opened; a warning for each that can't. No document is read. */
   async scan(): Promise<BookProjectScan> {
-    const listed = await this.options.backend.list(CATALOG_PROJECTS_DIRECTORY);
-    const folders = listed.filter(
-      ({ name, kind }) => kind === "directory" && !/\.(?:creating|deleting)-/.test(name),
-    );
+    const folders = await listWorkFolders(this.options.backend, CATALOG_PROJECTS_DIRECTORY);
     const found = await Promise.all(folders.map((folder) => this.openFolder(folder)));
     return {
       manifests: found.filter((outcome) => outcome !== null && typeof outcome !== "string"),

@@ -39,6 +39,7 @@ import {
 } from "@/storage/files/project-paths";
 import { createStagedProject } from "@/storage/files/staged-project";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+import { listWorkFolders } from "@/storage/files/work-folders";
 import type { LongProjectAccess } from "./novel-opening";
 import { NovelRecords } from "./novel-records";
 import { LongStructureStorage } from "./novel-structure";
@@ -225,10 +226,7 @@ export class LongProjectRepository {
 
   /** Every novel that can be opened; a warning for each that can't. */
   async scan(): Promise<LongProjectScan> {
-    const listed = await this.options.backend.list(LONG_PROJECTS_DIRECTORY);
-    const folders = listed.filter(
-      ({ name, kind }) => kind === "directory" && !/\.(?:creating|deleting)-/.test(name),
-    );
+    const folders = await listWorkFolders(this.options.backend, LONG_PROJECTS_DIRECTORY);
     const outcomes = new Map<string, LoadedLongProject | string>();
     for (const root of this.records.forOpeningAll(folders.map(({ path }) => path))) {
       outcomes.set(root, await this.openFolder(root));

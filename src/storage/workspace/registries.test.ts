@@ -116,16 +116,19 @@ test.each(["books", "long-books"])(
     const { backend } = await start(device);
     const before = await textsIn(backend);
 
-    let failures = Number.POSITIVE_INFINITY;
+    let isBusy = () => true;
     const list: DeviceFiles["list"] = async (folder) => {
-      if (!folder.endsWith(`/${name}`) || failures === 0) return device.files.list(folder);
-      failures -= 1;
-      throw new Error("The device is busy.");
+      if (folder.endsWith(`/${name}`) && isBusy()) throw new Error("The device is busy.");
+      return device.files.list(folder);
     };
     const failing = registriesOn({ ...device, files: { ...faultyFiles(device.files), list } });
     await expect(failing.registries.bootstrap()).rejects.toThrow("无法完整读取作品目录");
     await expect(failing.registries.rebuild()).rejects.toThrow("无法完整读取作品目录");
-    failures = 1;
+    let asked = 0;
+    isBusy = () => {
+      asked += 1;
+      return asked % 2 === 1;
+    };
     expect((await failing.registries.bootstrap()).warnings).toEqual([]);
     expect(await textsIn(backend)).toEqual(before);
   },

@@ -1,38 +1,29 @@
 import type { BookProjectManifest } from "@/domain/books/book-manifest";
 import type { CatalogProjectRegistration } from "@/domain/catalog/registrations";
 import { QuillmereError } from "@/domain/core/app-error";
-import { safeParse } from "@/domain/core/schema";
 import type {
   CatalogProjectSummary,
   LongProjectSummary,
 } from "@/domain/workspace/project-summaries";
-import {
-  type CatalogRegistry,
-  catalogRegistrySchema,
-  type LongProjectRegistry,
-  longProjectRegistrySchema,
-  type WorkspaceProjectRegistry,
+import type {
+  CatalogRegistry,
+  LongProjectRegistry,
+  WorkspaceProjectRegistry,
 } from "@/domain/workspace/registries";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { CATALOG_PROJECTS_DIRECTORY, LONG_PROJECTS_DIRECTORY } from "@/storage/files/project-paths";
-import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import type { CatalogScan } from "@/storage/libraries/library-scan";
 import { ProjectSummaries, type StoredNovel, type SummaryBuilders } from "./project-summaries";
-import { ReadAlike } from "./read-alike";
+import { CatalogRegistryFile, LongRegistryFile, type RegistryFileOptions } from "./registry-files";
 import {
   acceptedLibraryRegistrations,
+  libraryIdentityChanged,
   mergeLibraryProjectOrder,
   mergeProjectOrder,
+  projectIdentityChanged,
   registrationIdentity,
 } from "./registry-order";
-import { WorkspaceRecord, type WorkspaceRecordOptions } from "./workspace-record";
 
-export const CATALOG_REGISTRY_FILE = "catalog-registry.json";
-export const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";
-export const LONG_PROJECT_REGISTRY_FILE = "long-project-registry.json";
-
-export interface RegistryRepositoryOptions extends WorkspaceRecordOptions, SummaryBuilders {
+export interface RegistryRepositoryOptions extends RegistryFileOptions, SummaryBuilders {
   readonly books: { scan(): Promise<BookScan> };
   readonly longProjects: {
     scan(): Promise<NovelScan>;
@@ -40,7 +31,6 @@ export interface RegistryRepositoryOptions extends WorkspaceRecordOptions, Summa
   };
   readonly catalogLibraries: { scan(): Promise<CatalogScan> };
   readonly marketplace: MarketplaceInstalls;
-  now(): string;
 }
 
 export interface BookScan {
@@ -76,28 +66,15 @@ export interface RegistryLoad {
  */
 export class RegistryRepository {
   private readonly options: RegistryRepositoryOptions;
-  private readonly backend: FileTreeBackend;
-  private readonly catalogFile: WorkspaceRecord<CatalogRegistry>;
-  private readonly catalogBackup: WorkspaceRecord<CatalogRegistry>;
-  private readonly novelFile: WorkspaceRecord<LongProjectRegistry>;
+  private readonly catalogFile: CatalogRegistryFile;
+  private readonly novelFile: LongRegistryFile;
   private readonly summaries: ProjectSummaries;
-  private readonly alike = new ReadAlike();
   private readonly turns = new ProjectOperationQueue();
 
   constructor(options: RegistryRepositoryOptions) {
     this.options = options;
-    this.backend = options.backend;
-    this.catalogFile = new WorkspaceRecord(CATALOG_REGISTRY_FILE, catalogRegistrySchema, options);
-    this.catalogBackup = new WorkspaceRecord(
-      CATALOG_REGISTRY_BACKUP_FILE,
-      catalogRegistrySchema,
-      options,
-    );
-    this.novelFile = new WorkspaceRecord(
-      LONG_PROJECT_REGISTRY_FILE,
-      longProjectRegistrySchema,
-      options,
-    );
+    this.catalogFile = new CatalogRegistryFile(options);
+    this.novelFile = new LongRegistryFile(options);
     this.summaries = new ProjectSummaries(options);
   }
 
@@ -111,25 +88,25 @@ export class RegistryRepository {
       await this.options.marketplace.recover();
       const warnings: string[] = [];
       const found = await this.findProjects(warnings);
-      const stored = await this.storedNovels(warnings);
-      const catalog = await this.saveCatalog(null, found.books, found.registrations, warnings);
-      const longProjects = await this.saveNovels(stored, found.novels, warnings);
-      return { registry: { catalog, longProjects }, catalogScan: found.libraries, warnings };
+      const catalog = await this.reconcileCatalog(null, found, warnings);
+      const longProjects = await this.reconcileLong(null, found, warnings);
+      return { registry: { catalog, longProjects }, catalogScan: found.catalogScan, warnings };
     });
   }
 
   /** Brings one novel up to date without a look at the other works. */
   refreshLongProject(projectId: string): Promise<void> {
     return this.inTurn(async () => {
-      const warnings: string[] = []; // the next bootstrap tells them
-      const stored = await this.storedNovels(warnings);
-      const known = stored?.projects ?? (await this.findNovels(warnings));
-      const novel = await this.options.longProjects.load(projectId);
-      const refreshed = this.summaries.ofNovels([novel], warnings);
+      const { longProjects } = this.options;
+      const untold: string[] = []; // what stays wrong, the next bootstrap tells
+      const stored = await this.novelFile.readOrSetAside(untold);
+      const known =
+        stored?.projects ?? this.summaries.ofNovels((await longProjects.scan()).projects, untold);
+      const refreshed = this.summaries.ofNovels([await longProjects.load(projectId)], untold);
       if (refreshed.length === 0) return;
       const others = known.filter(({ id }) => id !== projectId);
       const projects = mergeProjectOrder(known, [...others, ...refreshed]);
-      await this.saveNovels(stored, projects, warnings);
+      await this.novelFile.follow(stored, projects, untold);
     });
   }
 
@@ -140,7 +117,7 @@ export class RegistryRepository {
     return this.inTurn(async () => {
       const { catalog, longProjects } = held ?? (await this.reconcile()).registry;
       const projects = [...catalog.projects.filter(({ id }) => id !== summary.id), summary];
-      const written = await this.writeCatalog({ ...catalog, updatedAt: this.now(), projects });
+      const written = await this.catalogFile.write({ ...catalog, projects });
       return { catalog: written, longProjects };
     });
   }
@@ -152,12 +129,7 @@ export class RegistryRepository {
     return this.inTurn(async () => {
       const { catalog, longProjects } = held ?? (await this.reconcile()).registry;
       const others = longProjects.projects.filter(({ id }) => id !== summary.id);
-      const written = await this.novelFile.write({
-        ...longProjects,
-        updatedAt: this.now(),
-        projects: [...others, summary],
-      });
-      return { catalog, longProjects: written };
+      return { catalog, longProjects: await this.novelFile.write([...others, summary]) };
     });
   }
 
@@ -194,142 +166,70 @@ export class RegistryRepository {
           registrationIdentity(library) !== identity ||
           library.projectPath !== registration.projectPath,
       );
-      if (others.length < catalog.libraryProjects.length)
+      if (others.length < catalog.libraryProjects.length) {
         await this.writeLibraries(catalog, others);
+      }
     });
   }
 
   /** What the file says, without a look at the folders; null when it can't be used. */
-  async loadStoredCatalog(): Promise<CatalogRegistry | null> {
-    try {
-      return await this.catalogFile.read();
-    } catch (failure) {
-      if (failure instanceof InvalidWorkspaceJsonError) return null;
-      throw failure;
-    }
+  loadStoredCatalog(): Promise<CatalogRegistry | null> {
+    return this.catalogFile.read();
   }
 
   private async reconcile(): Promise<RegistryLoad> {
     const { marketplace } = this.options;
     const install = await marketplace.recover();
     const warnings: string[] = [];
-    const storedCatalog = await this.storedCatalog(warnings);
-    const storedNovels = await this.storedNovels(warnings);
+    const storedCatalog = await this.catalogFile.readOrRepair(warnings);
+    const storedNovels = await this.novelFile.readOrSetAside(warnings);
     const found = await this.findProjects(warnings);
-
-    const catalog = await this.saveCatalog(
-      storedCatalog,
-      mergeProjectOrder(storedCatalog?.projects ?? [], found.books),
-      mergeLibraryProjectOrder(storedCatalog?.libraryProjects ?? [], found.registrations),
-      warnings,
-    );
-    if (
-      storedCatalog &&
-      (worksDiffer(storedCatalog, catalog) || librariesDiffer(storedCatalog, catalog))
-    ) {
-      warnings.push("创作空间及技能/素材注册表已根据项目清单自动同步。");
-    }
-    const longProjects = await this.saveNovels(
-      storedNovels,
-      mergeProjectOrder(storedNovels?.projects ?? [], found.novels),
-      warnings,
-    );
-    if (storedNovels && worksDiffer(storedNovels, longProjects)) {
-      warnings.push("长篇注册表已根据项目索引自动同步。");
-    }
+    const catalog = await this.reconcileCatalog(storedCatalog, found, warnings);
+    const longProjects = await this.reconcileLong(storedNovels, found, warnings);
     await marketplace.finish(install);
-    return { registry: { catalog, longProjects }, catalogScan: found.libraries, warnings };
+    return { registry: { catalog, longProjects }, catalogScan: found.catalogScan, warnings };
   }
 
-  private async storedCatalog(warnings: string[]): Promise<CatalogRegistry | null> {
-    let damaged = false;
-    const stored = await this.catalogFile.readOrSetAside((backup) => {
-      damaged = true;
-      warnings.push(`创作空间及技能/素材注册表已损坏并备份：${backup}`);
-    });
-    if (!damaged) return stored;
-    const copy = await this.catalogBackup.readOrSetAside((backup) =>
-      warnings.push(`注册表备份也已损坏，已保留诊断文件：${backup}`),
-    );
-    if (copy === null) return null;
-    warnings.push("已使用 catalog-registry.json.bak 恢复注册表。");
-    return orKeep(copy, this.writeCatalog(copy), "创作空间及技能/素材注册表", warnings);
-  }
-
-  private storedNovels(warnings: string[]): Promise<LongProjectRegistry | null> {
-    return this.novelFile.readOrSetAside((backup) =>
-      warnings.push(`长篇注册表已损坏并备份：${backup}`),
-    );
-  }
-
-  private async findProjects(warnings: string[]) {
-    const [books, libraries, novels] = await Promise.all([
-      this.scanWorks(CATALOG_PROJECTS_DIRECTORY, this.options.books, (scan) => scan.manifests),
+  private async findProjects(warnings: string[]): Promise<FoundProjects> {
+    const [bookScan, catalogScan, novelScan] = await Promise.all([
+      this.options.books.scan(),
       this.options.catalogLibraries.scan(),
-      this.scanWorks(LONG_PROJECTS_DIRECTORY, this.options.longProjects, (scan) => scan.projects),
+      this.options.longProjects.scan(),
     ]);
-    warnings.push(...books.warnings, ...libraries.warnings, ...novels.warnings);
-    const summaries = this.summaries.ofBooks(books.manifests, warnings);
-    return {
-      books: summaries,
-      novels: this.summaries.ofNovels(novels.projects, warnings),
-      libraries,
-      registrations: acceptedLibraryRegistrations(libraries.registrations, summaries, warnings),
-    };
+    warnings.push(...bookScan.warnings, ...catalogScan.warnings, ...novelScan.warnings);
+    const books = this.summaries.ofBooks(bookScan.manifests, warnings);
+    const novels = this.summaries.ofNovels(novelScan.projects, warnings);
+    const libraries = acceptedLibraryRegistrations(catalogScan.registrations, books, warnings);
+    return { books, novels, libraries, catalogScan };
   }
 
-  private async findNovels(warnings: string[]): Promise<readonly LongProjectSummary[]> {
-    const { projects } = await this.scanWorks(
-      LONG_PROJECTS_DIRECTORY,
-      this.options.longProjects,
-      (scan) => scan.projects,
-    );
-    return this.summaries.ofNovels(projects, warnings);
-  }
-
-  /** A folder that can't be read lists nothing, like an empty one: no author may lose works to that. */
-  private async scanWorks<Scan extends { readonly warnings: readonly string[] }>(
-    folder: string,
-    works: { scan(): Promise<Scan> },
-    foundIn: (scan: Scan) => readonly unknown[],
-  ): Promise<Scan> {
-    const scan = await works.scan();
-    if (foundIn(scan).length > 0 || scan.warnings.length > 0) return scan;
-    const entries = await this.backend.listStrict(folder); // fails when it can't tell
-    return entries.length === 0 ? scan : works.scan();
-  }
-
-  /** Writes only what is new; without a stored registry all of it is. */
-  private async saveCatalog(
+  private async reconcileCatalog(
     stored: CatalogRegistry | null,
-    projects: readonly CatalogProjectSummary[],
-    libraryProjects: readonly CatalogProjectRegistration[],
+    { books, libraries }: FoundProjects,
     warnings: string[],
   ): Promise<CatalogRegistry> {
-    const sameLibraries =
-      stored !== null && this.alike.lists(stored.libraryProjects, libraryProjects);
-    if (sameLibraries && this.alike.lists(stored.projects, projects)) return stored;
-    const libraryRevision = stored ? stored.libraryRevision + (sameLibraries ? 0 : 1) : 0;
-    const next = {
-      ...EMPTY_REGISTRY,
-      updatedAt: this.now(),
-      projects,
-      libraryRevision,
-      libraryProjects,
-    };
-    const catalog = parseCatalogRegistryValue(next, warnings);
-    return orKeep(catalog, this.writeCatalog(catalog), "创作空间及技能/素材注册表", warnings);
+    const projects = mergeProjectOrder(stored?.projects ?? [], books);
+    const libraryProjects = mergeLibraryProjectOrder(stored?.libraryProjects ?? [], libraries);
+    const catalog = await this.catalogFile.follow(stored, { projects, libraryProjects }, warnings);
+    const hasChanged =
+      stored !== null &&
+      (projectIdentityChanged(stored.projects, catalog.projects) ||
+        libraryIdentityChanged(stored.libraryProjects, catalog.libraryProjects));
+    if (hasChanged) warnings.push("创作空间及技能/素材注册表已根据项目清单自动同步。");
+    return catalog;
   }
 
-  private async saveNovels(
+  private async reconcileLong(
     stored: LongProjectRegistry | null,
-    projects: readonly LongProjectSummary[],
+    { novels }: FoundProjects,
     warnings: string[],
   ): Promise<LongProjectRegistry> {
-    if (stored && this.alike.lists(stored.projects, projects)) return stored;
-    const empty = { schemaVersion: 1 as const, updatedAt: this.now(), projects: [] };
-    const novels = parseLongRegistryValue({ ...empty, projects }, stored ?? empty, warnings);
-    return orKeep(novels, this.novelFile.write(novels), "长篇注册表", warnings);
+    const projects = mergeProjectOrder(stored?.projects ?? [], novels);
+    const registry = await this.novelFile.follow(stored, projects, warnings);
+    if (stored && projectIdentityChanged(stored.projects, registry.projects)) {
+      warnings.push("长篇注册表已根据项目索引自动同步。");
+    }
+    return registry;
   }
 
   private writeLibraries(
@@ -337,89 +237,19 @@ export class RegistryRepository {
     libraryProjects: readonly CatalogProjectRegistration[],
   ): Promise<CatalogRegistry> {
     const libraryRevision = catalog.libraryRevision + 1;
-    return this.writeCatalog({
-      ...catalog,
-      updatedAt: this.now(),
-      libraryRevision,
-      libraryProjects,
-    });
-  }
-
-  private async writeCatalog(catalog: CatalogRegistry): Promise<CatalogRegistry> {
-    const written = await this.catalogFile.write(catalog);
-    // The registry itself is safe by now; the copy catches up with the next change.
-    await this.catalogBackup.write(written).catch(() => {});
-    return written;
+    return this.catalogFile.write({ ...catalog, libraryRevision, libraryProjects });
   }
 
   /** Two at once would each write what it read before the other: a removed library would come back. */
   private inTurn<T>(task: () => Promise<T>): Promise<T> {
     return this.turns.enqueue("registries", task);
   }
-
-  private now(): string {
-    return this.options.now();
-  }
 }
 
-const EMPTY_REGISTRY: CatalogRegistry = {
-  schemaVersion: 1,
-  updatedAt: "1970-01-01T00:00:00.000Z",
-  projects: [],
-  libraryRevision: 0,
-  libraryProjects: [],
-};
-
-/**
- * The folders say all that a registry does. So one that can't be written, as on a full disk, must not
- * keep the author from any work: it serves as it is, and the next look at the folders writes it.
- */
-async function orKeep<T>(
-  registry: T,
-  writing: Promise<T>,
-  name: string,
-  warnings: string[],
-): Promise<T> {
-  try {
-    return await writing;
-  } catch {
-    warnings.push(`${name}暂时无法保存，作品不受影响；释放存储空间后会重试。`);
-    return registry;
-  }
-}
-
-/** Rather a registry without libraries than none: the works are what the author needs first. */
-function parseCatalogRegistryValue(next: CatalogRegistry, warnings: string[]): CatalogRegistry {
-  const whole = safeParse(catalogRegistrySchema, next);
-  if (whole.success) return whole.output;
-  warnings.push("部分技能/素材项目无法写入注册表，已跳过损坏项。");
-  const works = safeParse(catalogRegistrySchema, { ...next, libraryProjects: [] });
-  return works.success ? works.output : EMPTY_REGISTRY;
-}
-
-function parseLongRegistryValue(
-  next: LongProjectRegistry,
-  fallback: LongProjectRegistry,
-  warnings: string[],
-): LongProjectRegistry {
-  const result = safeParse(longProjectRegistrySchema, next);
-  if (result.success) return result.output;
-  warnings.push("部分长篇作品无法写入注册表，已保留上次可用注册表。");
-  return fallback;
-}
-
-interface Works {
-  readonly projects: readonly { readonly id: string }[];
-}
-
-function worksDiffer(stored: Works, now: Works): boolean {
-  return !isSameSequence(stored.projects, now.projects, ({ id }) => id);
-}
-
-function librariesDiffer(stored: CatalogRegistry, now: CatalogRegistry): boolean {
-  return !isSameSequence(stored.libraryProjects, now.libraryProjects, registrationIdentity);
-}
-
-function isSameSequence<T>(a: readonly T[], b: readonly T[], keyOf: (item: T) => string): boolean {
-  return a.map(keyOf).join("\n") === b.map(keyOf).join("\n");
+/** What the folders hold, in their own order. */
+interface FoundProjects {
+  readonly books: readonly CatalogProjectSummary[];
+  readonly novels: readonly LongProjectSummary[];
+  readonly libraries: readonly CatalogProjectRegistration[];
+  readonly catalogScan: CatalogScan;
 }

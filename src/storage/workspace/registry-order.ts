@@ -51,12 +51,32 @@ export function acceptedLibraryRegistrations(
   });
 }
 
+/** Whether works came, went or changed places; a new title is no such change. */
+export function projectIdentityChanged(
+  stored: readonly { readonly id: string }[],
+  now: readonly { readonly id: string }[],
+): boolean {
+  return sequencesDiffer(stored, now, ({ id }) => id);
+}
+
+export function libraryIdentityChanged(
+  stored: readonly CatalogProjectRegistration[],
+  now: readonly CatalogProjectRegistration[],
+): boolean {
+  return sequencesDiffer(stored, now, registrationIdentity);
+}
+
 /** One id may name a library and a group: only both parts together tell them apart. */
 export function registrationIdentity({
   domain,
   id,
 }: Pick<CatalogProjectRegistration, "domain" | "id">): string {
   return `${domain}\0${id}`;
+}
+
+function sequencesDiffer<T>(a: readonly T[], b: readonly T[], keyOf: (one: T) => string): boolean {
+  const keys = a.map(keyOf);
+  return a.length !== b.length || b.some((one, i) => keyOf(one) !== keys[i]);
 }
 
 function take<T>(left: Map<string, T>, key: string): T | undefined {

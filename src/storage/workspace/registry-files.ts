@@ -1,0 +1,178 @@
+import { safeParse } from "@/domain/core/schema";
+import {
+  type CatalogRegistry,
+  catalogRegistrySchema,
+  type LongProjectRegistry,
+  longProjectRegistrySchema,
+} from "@/domain/workspace/registries";
+import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
+import { ReadAlike } from "./read-alike";
+import { WorkspaceRecord, type WorkspaceRecordOptions } from "./workspace-record";
+
+export const CATALOG_REGISTRY_FILE = "catalog-registry.json";
+export const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";
+export const LONG_PROJECT_REGISTRY_FILE = "long-project-registry.json";
+
+export interface RegistryFileOptions extends WorkspaceRecordOptions {
+  now(): string;
+}
+
+type CatalogLists = Pick<CatalogRegistry, "projects" | "libraryProjects">;
+
+/** The registry of short stories, scripts and libraries on disk, with a copy to come back from. */
+export class CatalogRegistryFile {
+  private readonly options: RegistryFileOptions;
+  private readonly file: WorkspaceRecord<CatalogRegistry>;
+  private readonly copy: WorkspaceRecord<CatalogRegistry>;
+  private readonly alike = new ReadAlike();
+
+  constructor(options: RegistryFileOptions) {
+    this.options = options;
+    this.file = new WorkspaceRecord(CATALOG_REGISTRY_FILE, catalogRegistrySchema, options);
+    this.copy = new WorkspaceRecord(CATALOG_REGISTRY_BACKUP_FILE, catalogRegistrySchema, options);
+  }
+
+  /** Null when it is missing or damaged, which stays as it is. */
+  async read(): Promise<CatalogRegistry | null> {
+    try {
+      return await this.file.read();
+    } catch (failure) {
+      if (failure instanceof InvalidWorkspaceJsonError) return null;
+      throw failure;
+    }
+  }
+
+  /** A damaged one is set aside for its copy. Null when neither can be used. */
+  async readOrRepair(warnings: string[]): Promise<CatalogRegistry | null> {
+    let damaged = false;
+    const stored = await this.file.readOrSetAside((backup) => {
+      damaged = true;
+      warnings.push(`${CATALOG_NAME}已损坏并备份：${backup}`);
+    });
+    if (!damaged) return stored;
+    const copy = await this.copy.readOrSetAside((backup) =>
+      warnings.push(`注册表备份也已损坏，已保留诊断文件：${backup}`),
+    );
+    if (copy === null) return null;
+    warnings.push("已使用 catalog-registry.json.bak 恢复注册表。");
+    return orKeep(copy, this.writeBoth(copy), CATALOG_NAME, warnings);
+  }
+
+  /** Takes over what the folders hold. Writes only when that is news, and never fails. */
+  async follow(
+    stored: CatalogRegistry | null,
+    { projects, libraryProjects }: CatalogLists,
+    warnings: string[],
+  ): Promise<CatalogRegistry> {
+    const sameLibraries =
+      stored !== null && this.alike.lists(stored.libraryProjects, libraryProjects);
+    if (sameLibraries && this.alike.lists(stored.projects, projects)) return stored;
+    const libraryRevision = stored ? stored.libraryRevision + (sameLibraries ? 0 : 1) : 0;
+    const updatedAt = this.options.now();
+    const catalog = parseCatalogRegistryValue(
+      { schemaVersion: 1, updatedAt, projects, libraryRevision, libraryProjects },
+      warnings,
+    );
+    return orKeep(catalog, this.writeBoth(catalog), CATALOG_NAME, warnings);
+  }
+
+  /** For a change that the author has made: one that can't be stored fails. */
+  write(catalog: CatalogRegistry): Promise<CatalogRegistry> {
+    return this.writeBoth({ ...catalog, updatedAt: this.options.now() });
+  }
+
+  private async writeBoth(catalog: CatalogRegistry): Promise<CatalogRegistry> {
+    const written = await this.file.write(catalog);
+    // The registry itself is safe by now; the copy catches up with the next change.
+    await this.copy.write(written).catch(() => {});
+    return written;
+  }
+}
+
+/** The registry of novels on disk. It has no copy: a damaged one is made anew of the folders. */
+export class LongRegistryFile {
+  private readonly options: RegistryFileOptions;
+  private readonly file: WorkspaceRecord<LongProjectRegistry>;
+  private readonly alike = new ReadAlike();
+
+  constructor(options: RegistryFileOptions) {
+    this.options = options;
+    this.file = new WorkspaceRecord(LONG_PROJECT_REGISTRY_FILE, longProjectRegistrySchema, options);
+  }
+
+  readOrSetAside(warnings: string[]): Promise<LongProjectRegistry | null> {
+    return this.file.readOrSetAside((backup) =>
+      warnings.push(`${NOVELS_NAME}已损坏并备份：${backup}`),
+    );
+  }
+
+  /** Takes over what the folders hold. Writes only when that is news, and never fails. */
+  async follow(
+    stored: LongProjectRegistry | null,
+    projects: LongProjectRegistry["projects"],
+    warnings: string[],
+  ): Promise<LongProjectRegistry> {
+    if (stored && this.alike.lists(stored.projects, projects)) return stored;
+    const fallback = stored ?? this.registryOf([]);
+    const novels = parseLongRegistryValue(this.registryOf(projects), fallback, warnings);
+    return orKeep(novels, this.file.write(novels), NOVELS_NAME, warnings);
+  }
+
+  /** For a change that the author has made: one that can't be stored fails. */
+  write(projects: LongProjectRegistry["projects"]): Promise<LongProjectRegistry> {
+    return this.file.write(this.registryOf(projects));
+  }
+
+  private registryOf(projects: LongProjectRegistry["projects"]): LongProjectRegistry {
+    return { schemaVersion: 1, updatedAt: this.options.now(), projects };
+  }
+}
+
+const CATALOG_NAME = "创作空间及技能/素材注册表";
+const NOVELS_NAME = "长篇注册表";
+
+const EMPTY_REGISTRY: CatalogRegistry = {
+  schemaVersion: 1,
+  updatedAt: "1970-01-01T00:00:00.000Z",
+  projects: [],
+  libraryRevision: 0,
+  libraryProjects: [],
+};
+
+/**
+ * The folders say all that a registry does. So one that can't be written, as on a full disk, must not
+ * keep the author from any work: it serves as it is, and the next look at the folders writes it.
+ */
+async function orKeep<T>(
+  registry: T,
+  writing: Promise<T>,
+  name: string,
+  warnings: string[],
+): Promise<T> {
+  try {
+    return await writing;
+  } catch {
+    warnings.push(`${name}暂时无法保存，作品不受影响；释放存储空间后会重试。`);
+    return registry;
+  }
+}
+
+/** Rather a registry without libraries than none: the works are what the author needs first. */
+function parseCatalogRegistryValue(next: CatalogRegistry, warnings: string[]): CatalogRegistry {
+  const whole = safeParse(catalogRegistrySchema, next);
+  if (whole.success) return whole.output;
+  warnings.push("部分技能/素材项目无法写入注册表，已跳过损坏项。");
+  const works = safeParse(catalogRegistrySchema, { ...next, libraryProjects: [] });
+  return works.success ? works.output : EMPTY_REGISTRY;
+}
+
+function parseLongRegistryValue(
+  next: LongProjectRegistry,
+  fallback: LongProjectRegistry,
+  warnings: string[],
+): LongProjectRegistry {
+  const result = safeParse(longProjectRegistrySchema, next);
+  if (result.success) return result.output;
+  warnings.push("部分长篇作品无法写入注册表，已保留上次可用注册表。");
+  return fallback;
+}
