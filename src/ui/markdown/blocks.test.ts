@@ -107,6 +107,11 @@ it("only web addresses are opened", () => {
   expect([...safe, ...refused].filter(isSafeExternalUrl)).toEqual(safe);
 });
 
+it("a text that replaces another one keeps its beginning", () => {
+  const earlier = parseMarkdown("\n\n　\n甲");
+  expect(parseMarkdown("雨下了一夜。", earlier).blocks).toEqual([paragraph("雨下了一夜。")]);
+});
+
 it("a growing text reads the same as a whole one, whatever the pieces", () => {
   const bits = [
     "# ",

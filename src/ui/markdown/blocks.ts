@@ -28,7 +28,8 @@ export function parseMarkdown(source: string, earlier?: ParsedMarkdown): ParsedM
   const blocks = earlier?.blocks.slice(0, kept) ?? [];
   const starts = earlier?.starts.slice(0, kept) ?? [];
 
-  let offset = earlier?.starts[kept] ?? 0;
+  // Blank lines before the first block were those of the earlier text alone.
+  let offset = kept === 0 ? 0 : (earlier?.starts[kept] ?? 0);
   const lines = text.slice(offset).split("\n");
   for (let at = 0; at < lines.length; ) {
     const { block, end } = readBlock(lines, at);

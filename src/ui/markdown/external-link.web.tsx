@@ -6,7 +6,7 @@ export function ExternalLink({ label, address, style }: ExternalLinkProps) {
   const { color, textDecorationLine } = StyleSheet.flatten(style);
   return (
     <a
-      href={address}
+      href={new URL(address).href} // as it was checked: "http:x" would lead into the app itself
       target="_blank"
       rel="noopener noreferrer"
       aria-label={`${label}，${address}`}

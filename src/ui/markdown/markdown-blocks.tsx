@@ -2,7 +2,7 @@ import { Fragment } from "react";
 import { Text } from "react-native";
 import { BlockSpan, followsClosely } from "./block-span";
 import type { MarkdownBlock } from "./blocks";
-import { isBox, MarkdownBox } from "./markdown-box";
+import { isBox, MarkdownBlockView } from "./markdown-block-view";
 import type { MarkdownStyles } from "./markdown-styles";
 
 export interface MarkdownBlocksProps {
@@ -15,7 +15,7 @@ export function MarkdownBlocks({ blocks, styles }: MarkdownBlocksProps) {
   return segments(blocks).map(({ start, blocks: [first, ...more] }) => {
     const key = `${first.type}-${start}`;
     return isBox(first) ? (
-      <MarkdownBox key={key} block={first} blockKey={key} styles={styles} />
+      <MarkdownBlockView key={key} block={first} blockKey={key} styles={styles} />
     ) : (
       <MarkdownFlow key={`flow-${start}`} blocks={[first, ...more]} start={start} styles={styles} />
     );

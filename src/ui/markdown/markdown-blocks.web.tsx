@@ -3,8 +3,8 @@ import { StyleSheet, Text, View } from "react-native";
 import { spacing } from "@/ui/theme/design-tokens";
 import { BlockSpan, followsClosely } from "./block-span";
 import type { MarkdownBlock } from "./blocks";
+import { isBox, MarkdownBlockView } from "./markdown-block-view";
 import type { MarkdownBlocksProps } from "./markdown-blocks";
-import { isBox, MarkdownBox } from "./markdown-box";
 
 const RUN_LENGTH = 32;
 
@@ -41,7 +41,7 @@ const BlockRun = memo(function BlockRun({ before, blocks, start, styles }: Block
     return (
       <View key={blockKey} style={!isClose && gap.above}>
         {isBox(block) ? (
-          <MarkdownBox {...drawing} />
+          <MarkdownBlockView {...drawing} />
         ) : (
           <Text selectable style={styles.body}>
             <BlockSpan {...drawing} />

@@ -88,7 +88,7 @@ function columnWidths(
 ): readonly number[] {
   const columns = rows[0]?.length ?? 0;
   return Array.from({ length: columns }, (_, column) => {
-    const longest = Math.max(...rows.map((cells) => cells[column]?.length ?? 0));
+    const longest = rows.reduce((most, cells) => Math.max(most, cells[column]?.length ?? 0), 0);
     const characters = Math.min(Math.max(longest, 6), 18);
     const needed = characters * characterWidth + 2 * spacing.md + CELL_BORDER;
     return Math.max(needed, frameWidth / columns);

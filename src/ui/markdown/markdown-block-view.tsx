@@ -4,7 +4,7 @@ import type { MarkdownBlock } from "./blocks";
 import type { MarkdownStyles } from "./markdown-styles";
 import { MarkdownTable } from "./markdown-table";
 
-interface MarkdownBoxProps {
+interface MarkdownBlockViewProps {
   readonly block: MarkdownBlock;
   readonly blockKey: string;
   readonly styles: MarkdownStyles;
@@ -15,11 +15,11 @@ export function isBox({ type }: MarkdownBlock): boolean {
 }
 
 /** Code and tables stand apart as boxes that scroll sideways. */
-export const MarkdownBox = memo(function MarkdownBox({
+export const MarkdownBlockView = memo(function MarkdownBlockView({
   block,
   blockKey,
   styles,
-}: MarkdownBoxProps) {
+}: MarkdownBlockViewProps) {
   if (block.type === "table") {
     return <MarkdownTable content={block.content} blockKey={blockKey} styles={styles} />;
   }
