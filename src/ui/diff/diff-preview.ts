@@ -1,3 +1,4 @@
+import { textStart } from "@/domain/core/cut-text";
 import type { LineDiffRow } from "@/domain/core/line-diff";
 
 export type DiffPreviewRow =
@@ -24,7 +25,7 @@ export function agentDiffPreview(rows: readonly LineDiffRow[], limit = 48): Diff
     const row = rows[at];
     if (!row) return [];
     const count = at - (kept[place - 1] ?? -1) - 1;
-    const text = row.text.slice(0, MAX_LINE_LENGTH);
+    const text = textStart(row.text, MAX_LINE_LENGTH);
     const line = { ...row, key: `line:${at}`, text, truncated: text.length < row.text.length };
     return count > 0 ? [{ kind: "omission", key: `gap:${at}`, count }, line] : [line];
   });

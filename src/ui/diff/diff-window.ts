@@ -1,3 +1,6 @@
+import { textStart } from "@/domain/core/cut-text";
+import { isLowSurrogate } from "@/domain/core/surrogates";
+
 export type DiffWindowRow =
   | {
       readonly kind: "line";
@@ -29,8 +32,8 @@ export function createAgentDiffWindow(text: string, limits: DiffWindowLimits = {
   }
 
   const half = Math.floor(maxCharacters / 2);
-  const beginning = isLong ? text.slice(0, half).split("\n") : lines;
-  const ending = isLong ? text.slice(-half).split("\n") : lines;
+  const beginning = isLong ? textStart(text, half).split("\n") : lines;
+  const ending = isLong ? textEnd(text, half).split("\n") : lines;
   const head = beginning.slice(0, Math.ceil(maxLines / 2));
   const tail = ending.slice(-Math.floor(maxLines / 2));
   const shown = head.join("\n").length + tail.join("\n").length;
@@ -54,6 +57,11 @@ export function createAgentDiffWindow(text: string, limits: DiffWindowLimits = {
 
 function limitOr(usual: number, given: number | undefined, least: number): number {
   return given !== undefined && Number.isInteger(given) && given >= least ? given : usual;
+}
+
+function textEnd(text: string, most: number): string {
+  const end = text.slice(-most);
+  return isLowSurrogate(end.charCodeAt(0)) ? end.slice(1) : end;
 }
 
 function numberedLines(lines: readonly string[]): DiffWindowRow[] {
