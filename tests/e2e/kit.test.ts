@@ -66,7 +66,8 @@ describe("the controls", () => {
 
     const more = await page.getByRole("button", { name: "更多操作" }).boundingBox();
     if (more) await page.mouse.click(more.x - 5, more.y - 5);
-    await page.getByRole("menuitem", { name: "重命名" }).waitFor();
+    await page.getByRole("menuitem", { name: "重命名" }).press("Space");
+    await page.getByRole("alert", { name: "提示：重命名" }).waitFor();
   });
 
   test("change their colours with the device and keep what was typed", async () => {
@@ -103,6 +104,42 @@ describe("layers", () => {
     await press(page, "保存附言");
     const sheet = page.getByRole("dialog", { name: "面板" });
     await sheet.getByRole("alert", { name: "成功：附言已保存。" }).waitFor();
+  });
+
+  test("a toast stays inside the window, also with a path that has no place to break", async () => {
+    const page = await openGallery();
+    await press(page, "错误");
+    const { left, right, overflow } = await page.getByRole("alert").evaluate((toast) => {
+      const { left, right } = toast.getBoundingClientRect();
+      return { left, right, overflow: toast.scrollWidth - toast.clientWidth };
+    });
+    expect([left, PHONE.width - right, overflow]).toEqual([16, 16, 0]);
+  });
+
+  test("a sheet ends where a keyboard begins that covers the page", async () => {
+    const page = await openGallery();
+    await press(page, "打开面板");
+    const keyboardAt = (top: number) =>
+      page.evaluate((height) => {
+        Object.defineProperty(visualViewport, "height", { value: height, configurable: true });
+        visualViewport?.dispatchEvent(new Event("resize"));
+      }, top);
+    const lowest = page.getByRole("button", { name: "删除附言" });
+    const foot = () => lowest.evaluate((button) => button.getBoundingClientRect().bottom + 16);
+    for (const top of [500, PHONE.height]) {
+      await keyboardAt(top);
+      await expect.poll(foot).toBe(top);
+    }
+  });
+
+  test("a question that two quick presses raise is asked once", async () => {
+    const page = await openGallery();
+    await page.getByRole("button", { name: "删除…" }).evaluate((button: HTMLElement) => {
+      button.click();
+      button.click();
+    });
+    await page.getByRole("dialog").getByRole("button", { name: "取消" }).click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
   });
 
   test("Escape and the browser's back button close the topmost one and give the focus back", async () => {

@@ -77,7 +77,8 @@ const layout = StyleSheet.create({
     position: "absolute",
     left: spacing.lg,
     right: spacing.lg,
-    alignItems: "center",
+    flexDirection: "row",
+    justifyContent: "center",
     zIndex: 10000,
     elevation: 10,
     pointerEvents: "none",
@@ -89,6 +90,7 @@ const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     box: {
       maxWidth: 520,
+      flexShrink: 1,
       minHeight: 44,
       flexDirection: "row",
       alignItems: "center",
@@ -101,6 +103,6 @@ const useStyles = themedStyles((colors) =>
       backgroundColor: colors.surface,
       boxShadow: [{ offsetX: 0, offsetY: 4, blurRadius: 12, color: `${colors.ink}24` }],
     },
-    text: { ...typography.caption, color: colors.ink, flexShrink: 1 },
+    text: { ...typography.caption, color: colors.ink, flexShrink: 1, minWidth: 0 },
   }),
 );

@@ -1,16 +1,8 @@
-import {
-  createContext,
-  type Dispatch,
-  type ReactNode,
-  type SetStateAction,
-  useContext,
-  useState,
-} from "react";
-import { ScrollView, StyleSheet, Text, View } from "react-native";
-import { radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { themedStyles } from "@/ui/theme/themed-styles";
+import { createContext, type ReactNode, useContext, useState } from "react";
+import { StyleSheet, View } from "react-native";
+import { spacing } from "@/ui/theme/design-tokens";
 import { AppButton } from "./app-button";
-import { ModalLayer } from "./modal-layer";
+import { QuestionDialog } from "./question-dialog";
 
 export interface Confirmation {
   readonly title: string;
@@ -35,79 +27,54 @@ export function useConfirm(): Confirm {
 }
 
 export function ConfirmProvider({ children }: { readonly children: ReactNode }) {
-  const [waiting, setWaiting] = useState<readonly OpenConfirmation[]>([]);
-  const [confirm] = useState(() => askThrough(setWaiting));
-  const [first] = waiting;
+  const [open, setOpen] = useState<OpenConfirmation | null>(null);
+  const [confirm] = useState(() => askThrough(setOpen));
   return (
     <ConfirmContext value={confirm}>
       {children}
-      {first && <ConfirmDialog {...first} />}
+      {open && <ConfirmDialog {...open} />}
     </ConfirmContext>
   );
 }
 
-function askThrough(setWaiting: Dispatch<SetStateAction<readonly OpenConfirmation[]>>): Confirm {
-  return (confirmation) =>
-    new Promise((resolve) => {
-      const open: OpenConfirmation = {
-        ...confirmation,
-        answer: (confirmed) => {
-          setWaiting((waiting) => waiting.filter((one) => one !== open));
-          resolve(confirmed);
-        },
-      };
-      setWaiting((waiting) => [...waiting, open]);
-    });
+/**
+ * One question at a time. A second one comes from a press that got in before the dialog stood: it
+ * is refused, since it would wait unseen and take the place of the first under the author's finger.
+ */
+function askThrough(show: (open: OpenConfirmation | null) => void): Confirm {
+  let isAsking = false;
+  return async (confirmation) => {
+    if (isAsking) return false;
+    isAsking = true;
+    const confirmed = await new Promise<boolean>((answer) => show({ ...confirmation, answer }));
+    isAsking = false;
+    show(null);
+    return confirmed;
+  };
 }
 
 function ConfirmDialog({ title, message, confirmLabel, destructive, answer }: OpenConfirmation) {
-  const styles = useStyles();
   const refuse = () => answer(false);
   return (
-    <ModalLayer label={title} closeLabel={`关闭${title}`} onClose={refuse}>
-      <View style={styles.panel}>
-        <Text role="heading" style={styles.title}>
-          {title}
-        </Text>
-        {message !== undefined && (
-          <ScrollView style={styles.message}>
-            <Text style={styles.messageText}>{message}</Text>
-          </ScrollView>
-        )}
-        <View style={styles.buttons}>
-          <AppButton label="取消" tone="secondary" onPress={refuse} />
-          <AppButton
-            label={confirmLabel}
-            tone={destructive ? "danger" : "primary"}
-            onPress={() => answer(true)}
-          />
-        </View>
+    <QuestionDialog title={title} message={message} onClose={refuse}>
+      <View style={styles.buttons}>
+        <AppButton label="取消" tone="secondary" onPress={refuse} />
+        <AppButton
+          label={confirmLabel}
+          tone={destructive ? "danger" : "primary"}
+          onPress={() => answer(true)}
+        />
       </View>
-    </ModalLayer>
+    </QuestionDialog>
   );
 }
 
-const useStyles = themedStyles((colors) =>
-  StyleSheet.create({
-    panel: {
-      width: "100%",
-      maxWidth: 400,
-      maxHeight: "100%",
-      alignSelf: "center",
-      gap: spacing.md,
-      padding: spacing.xl,
-      borderRadius: radii.lg,
-      backgroundColor: colors.surface,
-    },
-    title: { ...typography.title, color: colors.ink },
-    message: { flexGrow: 0 },
-    messageText: { ...typography.body, lineHeight: 22, color: colors.muted },
-    buttons: {
-      flexDirection: "row",
-      flexWrap: "wrap",
-      justifyContent: "flex-end",
-      gap: spacing.sm,
-      marginTop: spacing.xxs,
-    },
-  }),
-);
+const styles = StyleSheet.create({
+  buttons: {
+    flexDirection: "row",
+    flexWrap: "wrap",
+    justifyContent: "flex-end",
+    gap: spacing.sm,
+    marginTop: spacing.xxs,
+  },
+});

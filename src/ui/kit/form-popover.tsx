@@ -93,6 +93,10 @@ const useStyles = themedStyles((colors) =>
       borderColor: colors.border,
       borderRadius: radii.md,
       backgroundColor: colors.surface,
+      // The cards below have the same ground and the same line.
+      boxShadow: [
+        { offsetX: 0, offsetY: 4, blurRadius: 24, color: colors.backdrop, spreadDistance: -4 },
+      ],
     },
   }),
 );

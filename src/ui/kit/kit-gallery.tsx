@@ -3,7 +3,7 @@ import { type ReactNode, useRef, useState } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { ThemeProvider, useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { ActionMenu } from "./action-menu";
 import { AppButton } from "./app-button";
@@ -17,23 +17,12 @@ import { FormSelect } from "./form-select";
 import { FormTextInput } from "./form-text-input";
 import { IconButton } from "./icon-button";
 import { KeyboardAvoidingContainer } from "./keyboard-avoiding-container";
-import { KitProvider } from "./kit-provider";
 import { ModalLayer } from "./modal-layer";
 import { ScreenHeader } from "./screen-header";
 import { SettingsToggle } from "./settings-toggle";
 
 /** A page for developers: every control in every state. */
 export function KitGallery() {
-  return (
-    <ThemeProvider preference="system">
-      <KitProvider>
-        <Gallery />
-      </KitProvider>
-    </ThemeProvider>
-  );
-}
-
-function Gallery() {
   const styles = useStyles();
   const insets = useSafeAreaInsets();
   return (
@@ -222,6 +211,8 @@ function Rows() {
   );
 }
 
+const LONG_FAILURE = `无法写入 books/${"0123456789abcdef".repeat(6)}/quillmere.json，请重试。`;
+
 function Layers() {
   const styles = useStyles();
   const confirm = useConfirm();
@@ -240,7 +231,7 @@ function Layers() {
     <Section title="提示与弹层">
       <View style={styles.wrap}>
         <AppButton compact label="成功" onPress={() => toast.showSuccess("作品已保存。")} />
-        <AppButton compact label="错误" onPress={() => toast.showError("保存失败，请重试。")} />
+        <AppButton compact label="错误" onPress={() => toast.showError(LONG_FAILURE)} />
         <AppButton compact label="提醒" onPress={() => toast.showWarning("内容较长。")} />
         <AppButton compact label="打开面板" onPress={() => setOpen(true)} />
         <AppButton compact label="删除…" tone="danger" onPress={deleteWork} />

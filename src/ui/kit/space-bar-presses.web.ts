@@ -8,7 +8,7 @@ export function useSpaceBarPresses(): void {
   }, []);
 }
 
-const PRESSED_BY_SPACE = ["checkbox", "radio", "switch", "tab"];
+const PRESSED_BY_SPACE = ["checkbox", "menuitem", "radio", "switch", "tab"];
 
 function pressFocused(event: KeyboardEvent): void {
   const { target } = event;
