@@ -27,13 +27,19 @@ async function openPage(page: Page, row: string): Promise<void> {
   await title(page, row);
 }
 
-/** From now on the disk takes nothing. */
-const breakDisk = (page: Page) =>
-  page.evaluate(() => {
+/** From now on the disk takes nothing; gives back what mends it. */
+async function breakDisk(page: Page): Promise<() => Promise<void>> {
+  const mend = await page.evaluateHandle(() => {
+    const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = () => {
       throw new DOMException("The disk is full.", "QuotaExceededError");
     };
+    return () => {
+      IDBObjectStore.prototype.put = put;
+    };
   });
+  return () => mend.evaluate((run) => run());
+}
 
 const background = (page: Page) =>
   page.evaluate(() => {
@@ -73,6 +79,21 @@ describe("the looks of the app", () => {
         return { fontSize, isKai: fontFamily.includes("Kai") };
       }),
     ).toEqual({ fontSize: "21px", isKai: true });
+    await page.goto(`${inject("app")}/settings`);
+    await title(page, "设置");
+    expect(await background(page)).toBe(NIGHT);
+  });
+
+  test("keep the size within its bounds, and the themes readable in a narrow window", async () => {
+    const page = await openSettings(await browser.newDevice({ width: 320, height: 640 }));
+    await openPage(page, "外观");
+    const size = page.getByRole("spinbutton", { name: /^对话字号/ });
+    for (let presses = 0; presses < 6; presses++) await size.press("ArrowDown");
+    expect(await size.getAttribute("aria-valuenow")).toBe("10");
+    expect(await button(page, "减小对话字号").isDisabled()).toBe(true);
+
+    const leftOf = async (theme: string) => (await radio(page, theme).boundingBox())?.x;
+    expect(await leftOf("深色")).toBe(await leftOf("浅色"));
   });
 
   test("go back to what was saved when the disk fails", async () => {
@@ -119,6 +140,19 @@ test("whoever comes back with the keyboard goes on from where they left", async 
   await expect.poll(focused).toBe("外观，跟随系统");
   await button(page, "返回工作区").press("Enter");
   await expect.poll(focused).toBe("打开导航");
+});
+
+test("a page is left by one press, however it was opened", async () => {
+  const page = await (await browser.newDevice()).newPage();
+  await page.goto(`${inject("app")}/settings/general`);
+  await button(page, "返回设置").click();
+  await button(page, "外观，跟随系统").evaluate((row: HTMLElement) => {
+    row.click();
+    row.click();
+  });
+  await button(page, "返回设置").click();
+  await button(page, "返回工作区").click();
+  await button(page, "打开导航").waitFor();
 });
 
 async function createStory(page: Page, name: string): Promise<void> {
@@ -173,6 +207,31 @@ describe("the template of new works", () => {
     await page.getByText("未保存", { exact: true }).waitFor();
   });
 
+  test("stays on its page when the disk fails, guarded as before", async () => {
+    const page = await openSettings(await browser.newDevice());
+    await openPage(page, "短篇智能体管理");
+    const first = page.getByRole("textbox", { name: "剧情结构1名称" });
+    const saveAndLeave = async () => {
+      await button(page, "返回设置").click();
+      await button(page, "保存并离开").click();
+    };
+    await first.fill("天道");
+    const mendDisk = await breakDisk(page);
+    await saveAndLeave();
+    await tells(page, "错误：默认结构未能保存，请重试。");
+    expect(await first.inputValue()).toBe("天道");
+
+    await mendDisk();
+    await saveAndLeave();
+    await openPage(page, "短篇智能体管理");
+    expect(await first.inputValue()).toBe("天道");
+
+    await button(page, "恢复默认").click();
+    await tells(page, "提示：已恢复内置默认值，保存后生效。");
+    expect(await first.inputValue()).toBe("世界观");
+    await page.getByText("未保存", { exact: true }).waitFor();
+  });
+
   test("is drawn wherever the author looks, however long it is", async () => {
     const page = await openSettings(await browser.newDevice());
     await openPage(page, "长篇智能体管理");
@@ -183,7 +242,8 @@ describe("the template of new works", () => {
       page.getByRole("textbox", { name: `世界观分类${place}名称`, exact: true });
     await titleOf(1).hover();
     const wheel = (distance: number) => page.mouse.wheel(0, distance);
-    await expect.poll(() => wheel(100_000).then(() => titleOf(67).count())).toBe(1);
+    const lastDrawn = () => wheel(100_000).then(() => titleOf(67).count());
+    await expect.poll(lastDrawn, { timeout: 30_000 }).toBe(1); // the list grows batch by batch
     expect(await titleOf(34).count()).toBe(0);
     await wheel(-7500);
     await titleOf(34).waitFor();

@@ -31,7 +31,7 @@ export function GeneralSettingsScreen() {
     <SettingsScreen title="常规">
       <ScrollView contentContainerStyle={settingsPage.content}>
         <SettingsSection label="权限">
-          <SettingsCard choice="智能体默认审批方式">
+          <SettingsCard radioGroupLabel="智能体默认审批方式">
             {APPROVAL_MODES.map(({ mode, description }) => (
               <SettingsToggleRow
                 key={mode}

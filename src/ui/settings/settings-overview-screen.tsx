@@ -1,4 +1,5 @@
 import { useRouter } from "expo-router";
+import type { ReactNode } from "react";
 import { ScrollView } from "react-native";
 import { useAppStore } from "@/ui/app-store";
 import { APPEARANCE_LABELS } from "./appearance/appearance-labels";
@@ -11,51 +12,61 @@ import { SettingsCard, SettingsSection } from "./settings-section";
 const CREATION_DEFAULTS = "新建默认结构";
 
 export function SettingsOverviewScreen() {
-  const router = useRouter();
+  const open = useRouter().navigate; // a second press would push the page a second time
   const appearance = useAppStore((app) => app.preferences.appearance);
   const permissionMode = useAppStore((app) => app.preferences.permissionMode);
   return (
     <SettingsScreen title="设置" backLabel="返回工作区" parent="/">
       <ScrollView contentContainerStyle={settingsPage.content}>
-        <SettingsSection label="个人">
-          <SettingsCard>
-            <SettingsRow
-              icon="settings"
-              label="常规"
-              value={approvalModeLabel(permissionMode)}
-              onPress={() => router.push("/settings/general")}
-            />
-            <SettingsRow
-              icon="sparkles"
-              label="外观"
-              value={APPEARANCE_LABELS[appearance]}
-              onPress={() => router.push("/settings/appearance")}
-            />
-          </SettingsCard>
-        </SettingsSection>
-        <SettingsSection label="智能体">
-          <SettingsCard>
-            <SettingsRow
-              icon="edit"
-              label="短篇智能体管理"
-              value={CREATION_DEFAULTS}
-              onPress={() => router.push("/settings/short-agent")}
-            />
-            <SettingsRow
-              icon="edit"
-              label="剧本智能体管理"
-              value={CREATION_DEFAULTS}
-              onPress={() => router.push("/settings/script-agent")}
-            />
-            <SettingsRow
-              icon="edit"
-              label="长篇智能体管理"
-              value={CREATION_DEFAULTS}
-              onPress={() => router.push("/settings/long-agent")}
-            />
-          </SettingsCard>
-        </SettingsSection>
+        <SettingsGroup label="个人">
+          <SettingsRow
+            icon="settings"
+            label="常规"
+            value={approvalModeLabel(permissionMode)}
+            onPress={() => open("/settings/general")}
+          />
+          <SettingsRow
+            icon="sparkles"
+            label="外观"
+            value={APPEARANCE_LABELS[appearance]}
+            onPress={() => open("/settings/appearance")}
+          />
+        </SettingsGroup>
+        <SettingsGroup label="智能体">
+          <SettingsRow
+            icon="edit"
+            label="短篇智能体管理"
+            value={CREATION_DEFAULTS}
+            onPress={() => open("/settings/short-agent")}
+          />
+          <SettingsRow
+            icon="edit"
+            label="剧本智能体管理"
+            value={CREATION_DEFAULTS}
+            onPress={() => open("/settings/script-agent")}
+          />
+          <SettingsRow
+            icon="edit"
+            label="长篇智能体管理"
+            value={CREATION_DEFAULTS}
+            onPress={() => open("/settings/long-agent")}
+          />
+        </SettingsGroup>
       </ScrollView>
     </SettingsScreen>
+  );
+}
+
+function SettingsGroup({
+  label,
+  children,
+}: {
+  readonly label: string;
+  readonly children: ReactNode;
+}) {
+  return (
+    <SettingsSection label={label}>
+      <SettingsCard>{children}</SettingsCard>
+    </SettingsSection>
   );
 }

@@ -48,8 +48,16 @@ const useStyles = themedStyles((colors) =>
       paddingVertical: spacing.md,
     },
     pressed: { backgroundColor: colors.surfaceHover },
-    label: { ...typography.body, lineHeight: 20, flex: 1, color: colors.ink },
-    tail: { maxWidth: "52%", flexDirection: "row", alignItems: "center", gap: spacing.xxs },
+    label: { ...typography.body, lineHeight: 20, flexGrow: 1, flexShrink: 1, color: colors.ink },
+    // With large text the value gives way before the name of the page does.
+    tail: {
+      maxWidth: "52%",
+      minWidth: 21,
+      flexShrink: 4,
+      flexDirection: "row",
+      alignItems: "center",
+      gap: spacing.xxs,
+    },
     value: { ...typography.caption, flexShrink: 1, color: colors.muted },
   }),
 );

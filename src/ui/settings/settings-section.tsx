@@ -28,16 +28,19 @@ export function SettingsSection({ label, description, children }: SettingsSectio
 
 interface SettingsCardProps {
   readonly children: ReactNode;
-  /** Makes one choice of all rows. */
-  readonly choice?: string;
+  /** Given where the rows are the options of one choice. */
+  readonly radioGroupLabel?: string;
 }
 
 /** Rows on one ground, with a line between them. */
-export function SettingsCard({ children, choice }: SettingsCardProps) {
+export function SettingsCard({ children, radioGroupLabel }: SettingsCardProps) {
   const styles = useStyles();
-  const group = choice === undefined ? {} : ({ role: "radiogroup", "aria-label": choice } as const);
   return (
-    <View {...group} style={styles.card}>
+    <View
+      role={radioGroupLabel === undefined ? undefined : "radiogroup"}
+      aria-label={radioGroupLabel}
+      style={styles.card}
+    >
       {Children.map(children, (row, place) => (
         <>
           {place > 0 && <Divider />}

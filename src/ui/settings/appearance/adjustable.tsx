@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { type StyleProp, View, type ViewStyle } from "react-native";
 
-interface Step {
+export interface AdjustableStep {
   readonly label: string;
   readonly disabled: boolean;
   readonly onPress: () => void;
@@ -13,8 +13,8 @@ export interface AdjustableProps {
   readonly range: { readonly min: number; readonly max: number; readonly now: number };
   readonly busy: boolean;
   readonly disabled: boolean;
-  readonly decrement: Step;
-  readonly increment: Step;
+  readonly decrement: AdjustableStep;
+  readonly increment: AdjustableStep;
   readonly style: StyleProp<ViewStyle>;
 }
 

@@ -88,7 +88,10 @@ const useStyles = themedStyles((colors) =>
     previewTitle: { ...typography.micro, fontWeight: "400", color: colors.faint },
     paper: {
       justifyContent: "center",
-      paddingHorizontal: spacing.md,
+      paddingHorizontal: spacing.sm, // at the usual size the line just fits a narrow phone
+      outlineWidth: StyleSheet.hairlineWidth, // a border would take the room of that line
+      outlineStyle: "solid",
+      outlineColor: colors.borderSoft,
       borderRadius: radii.sm,
       backgroundColor: colors.canvas,
     },

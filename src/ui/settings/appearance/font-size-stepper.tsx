@@ -2,7 +2,7 @@ import { Platform, Pressable, StyleSheet, Text } from "react-native";
 import { APPEARANCE_FONT_SIZE_LIMITS } from "@/domain/preferences/font-choices";
 import { control, radii, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import { Adjustable } from "./adjustable";
+import { Adjustable, type AdjustableStep } from "./adjustable";
 
 interface FontSizeStepperProps {
   /** The name of the size, for example "对话字号". */
@@ -52,11 +52,7 @@ export function FontSizeStepper({
 interface StepperButtonProps {
   readonly sign: string;
   readonly busy: boolean;
-  readonly step: {
-    readonly label: string;
-    readonly disabled: boolean;
-    readonly onPress: () => void;
-  };
+  readonly step: AdjustableStep;
 }
 
 function StepperButton({ sign, busy, step }: StepperButtonProps) {

@@ -1,5 +1,5 @@
 import { StyleSheet } from "react-native";
-import { radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
+import { control, radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 export function creationDefaultsStyles(colors: ThemeColors) {
@@ -28,10 +28,12 @@ export function creationDefaultsStyles(colors: ThemeColors) {
     },
     cardActions: { flexDirection: "row", flexWrap: "wrap", gap: spacing.xxs },
     cardAction: { backgroundColor: "transparent", borderColor: "transparent" },
+    cardActionOff: { opacity: 0.5 }, // without a surface, faint can't be told from muted
     remove: { marginLeft: "auto" },
-    description: { minHeight: 118, lineHeight: 19, textAlignVertical: "top" },
+    // A longer text scrolls inside: 20,000 characters would be twenty screens of one card.
+    description: { minHeight: 118, maxHeight: 290, lineHeight: 19, textAlignVertical: "top" },
     enabled: {
-      minHeight: 44,
+      minHeight: control.minimumTouchTarget,
       flexDirection: "row",
       alignItems: "center",
       justifyContent: "space-between",
@@ -41,16 +43,6 @@ export function creationDefaultsStyles(colors: ThemeColors) {
     enabledPressed: { backgroundColor: colors.surfaceHover },
     enabledText: { ...typography.caption, color: colors.ink },
 
-    dialog: {
-      width: "100%",
-      maxWidth: 400,
-      alignSelf: "center",
-      gap: spacing.md,
-      padding: spacing.xl,
-      borderRadius: radii.lg,
-      backgroundColor: colors.surface,
-    },
-    dialogTitle: { ...typography.title, color: colors.ink },
     dialogButtons: { gap: spacing.sm, marginTop: spacing.xxs },
   });
 }

@@ -22,6 +22,7 @@ interface TemplateCardProps {
 export function TemplateCard({ title, disabled, ...card }: TemplateCardProps) {
   const styles = useCreationDefaultsStyles();
   const look = { compact: true, tone: "ghost", busy: disabled } as const;
+  const actionStyle = (isOff: boolean) => [styles.cardAction, isOff && styles.cardActionOff];
   return (
     <View style={styles.card}>
       <FormTextInput
@@ -40,7 +41,7 @@ export function TemplateCard({ title, disabled, ...card }: TemplateCardProps) {
           accessibilityLabel={`上移${title}`}
           disabled={card.isFirst}
           onPress={card.onMoveUp}
-          style={styles.cardAction}
+          style={actionStyle(card.isFirst)}
         />
         <AppButton
           {...look}
@@ -49,7 +50,7 @@ export function TemplateCard({ title, disabled, ...card }: TemplateCardProps) {
           accessibilityLabel={`下移${title}`}
           disabled={card.isLast}
           onPress={card.onMoveDown}
-          style={styles.cardAction}
+          style={actionStyle(card.isLast)}
         />
         <AppButton
           {...look}
@@ -58,7 +59,7 @@ export function TemplateCard({ title, disabled, ...card }: TemplateCardProps) {
           accessibilityLabel={`移除${title}`}
           disabled={!card.canRemove}
           onPress={card.onRemove}
-          style={[styles.cardAction, styles.remove]}
+          style={[actionStyle(!card.canRemove), styles.remove]}
         />
       </View>
     </View>
