@@ -1,6 +1,9 @@
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
+import { withAppFiles } from "../support/app-files";
 import { browserForTests, PHONE } from "../support/browser";
+import { generatedNovel } from "../support/novel";
+import { writeOpenNovel } from "../support/open-novel";
 
 const browser = browserForTests();
 const app = inject("app");
@@ -53,6 +56,41 @@ test("a second window is told that the first has the works, and opens when that 
   await workspaceIn(second).waitFor();
 });
 
+test("a disk that is gone in the middle of a change stops the app, until it is back", async () => {
+  const device = await browser.newDevice();
+  const novel = generatedNovel({ chapters: 3, volumes: 1, characters: 0, recorded: 0 });
+  const documentId = "file_chapter_1:body";
+  await withAppFiles(device, (files) =>
+    writeOpenNovel(files, { novel, documentId, texts: { [documentId]: "雨下了一夜。" } }),
+  );
+  const page = await device.newPage();
+  await page.goto(app);
+  await workspaceIn(page).click();
+  const bringBack = await page.evaluateHandle(() => {
+    const { transaction } = IDBDatabase.prototype;
+    let isGone = false;
+    IDBDatabase.prototype.transaction = function (names, mode, options) {
+      isGone ||= mode === "readwrite";
+      if (isGone) throw new DOMException("The disk is gone.", "UnknownError");
+      return transaction.call(this, names, mode, options);
+    };
+    return () => {
+      IDBDatabase.prototype.transaction = transaction;
+    };
+  });
+  await page.getByRole("button", { name: "第 1 章", exact: true }).press("Alt+ArrowDown");
+  const reload = page.getByRole("button", { name: "重新加载" });
+  await reload.waitFor();
+  expect(await page.getByRole("textbox").count()).toBe(0);
+
+  await bringBack.evaluate((run) => run());
+  await reload.click();
+  expect(await page.getByRole("textbox").inputValue()).toBe("雨下了一夜。");
+  await workspaceIn(page).click();
+  await page.getByRole("button", { name: "设置", exact: true }).click();
+  await page.getByRole("heading", { name: "设置", exact: true }).waitFor();
+});
+
 test("on a wide window the app stands in a phone and keeps its screen over a reload", async () => {
   const device = await browser.newDevice({ width: 1280, height: 960 });
   const page = await device.newPage();
@@ -72,9 +110,11 @@ test("on a wide window the app stands in a phone and keeps its screen over a rel
 test("an address that leads nowhere, or elsewhere, leads to the workspace", async () => {
   const device = await browser.newDevice();
   const page = await device.newPage();
-  await page.goto(`${app}/gone`);
-  await workspaceIn(page).waitFor();
-  expect(page.url()).toBe(`${app}/`);
+  for (const address of ["gone", "assistant"]) {
+    await page.goto(`${app}/${address}`);
+    await workspaceIn(page).waitFor();
+    expect(page.url()).toBe(`${app}/`);
+  }
 
   await page.goto(`${app}/phone#https://evil.example/`);
   await page.reload();

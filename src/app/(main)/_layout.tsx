@@ -1,1 +1,1 @@
-export { PlainStack as default } from "@/ui/shell/plain-stack";
+export { MainLayout as default } from "@/ui/shell/main-layout";

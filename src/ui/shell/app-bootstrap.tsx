@@ -10,9 +10,12 @@ export function AppBootstrap({ children }: { readonly children: ReactNode }) {
   const phase = useAppStore((app) => app.phase);
   const failure = useAppStore((app) => app.lastError?.message);
   const initialize = useAppStore((app) => app.initialize);
+  const flushPending = useAppStore((app) => app.flushPending);
   useEffect(() => {
     void initialize();
-  }, [initialize]);
+    // A screen that fails to draw takes the whole tree along, and no change of the app's state tells.
+    return () => void flushPending();
+  }, [initialize, flushPending]);
 
   if (phase === "booting") {
     return (

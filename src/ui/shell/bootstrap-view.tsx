@@ -63,7 +63,7 @@ const useStyles = themedStyles((colors) =>
     mark: { width: 52, height: 52, borderRadius: radii.lg },
     title: { ...typography.title, color: colors.ink },
     progress: { ...typography.body, color: colors.muted },
-    failure: { ...typography.body, color: colors.danger, textAlign: "center" },
+    failure: { ...typography.body, maxWidth: "100%", color: colors.danger, textAlign: "center" },
     reload: {
       minHeight: control.minimumTouchTarget,
       justifyContent: "center",

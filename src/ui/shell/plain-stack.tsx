@@ -1,9 +1,10 @@
 import { Stack } from "expo-router";
+import type { ReactNode } from "react";
 import { useTheme } from "@/ui/theme/theme-provider";
 
 /** Screens one above the other, each with a header of its own. */
-export function PlainStack() {
+export function PlainStack({ children }: { readonly children?: ReactNode }) {
   const { colors } = useTheme();
   const contentStyle = { backgroundColor: colors.canvas };
-  return <Stack screenOptions={{ headerShown: false, contentStyle }} />;
+  return <Stack screenOptions={{ headerShown: false, contentStyle }}>{children}</Stack>;
 }
