@@ -9,6 +9,7 @@ export interface Platform {
    */
   claimWorkspace(): Promise<boolean>;
   readonly files: DeviceFiles;
+  readonly notes: InstantNotes;
   readonly secrets: SecretStore;
   readonly fetch: HttpFetch;
   readonly random: Random;
@@ -60,6 +61,18 @@ export interface FileEntry {
 export interface ListedEntry {
   readonly name: string;
   readonly kind: "file" | "folder";
+}
+
+/**
+ * A few texts that are with the device when the call returns, however soon the app is gone then. A
+ * power cut may take back the latest calls or leave half a text, and a call fails when there is no
+ * room: so a note only bridges the time until a file is written. It lies in the clear, and is never
+ * a secret. A name has letters and "-" only.
+ */
+export interface InstantNotes {
+  read(name: string): string | null;
+  write(name: string, text: string): void;
+  delete(name: string): void;
 }
 
 /**

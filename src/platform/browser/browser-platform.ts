@@ -1,5 +1,6 @@
 import { setStringAsync } from "expo-clipboard";
 import { BrowserFiles } from "@/platform/browser/browser-files";
+import { browserNotes } from "@/platform/browser/browser-notes";
 import { BrowserSecrets } from "@/platform/browser/browser-secrets";
 import { pageLifecycle } from "@/platform/browser/page-lifecycle";
 import { relayedFetch } from "@/platform/browser/relayed-fetch";
@@ -14,6 +15,7 @@ export function browserPlatform(): Platform {
   return {
     claimWorkspace: () => database.claim(),
     files: new BrowserFiles(database),
+    notes: browserNotes,
     secrets: new BrowserSecrets(database),
     fetch: relayedFetch,
     random: webRandom,

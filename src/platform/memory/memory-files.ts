@@ -9,6 +9,7 @@ export class MemoryDisk {
   readonly room: number;
   readonly root: Folder;
   readonly secrets: Map<string, string>;
+  readonly notes: Map<string, string>;
   /** The one running app that may use the disk. */
   owner: MemoryFiles | null = null;
 
@@ -16,15 +17,17 @@ export class MemoryDisk {
     room = Number.POSITIVE_INFINITY,
     root: Folder = new Map(),
     secrets: ReadonlyMap<string, string> = new Map(),
+    notes: ReadonlyMap<string, string> = new Map(),
   ) {
     this.room = room;
     this.root = root;
     this.secrets = new Map(secrets);
+    this.notes = new Map(notes);
   }
 
   /** The disk as it is at this instant; what a dying app still writes no longer reaches it. */
   afterPowerCut(): MemoryDisk {
-    return new MemoryDisk(this.room, copyOf(this.root), this.secrets);
+    return new MemoryDisk(this.room, copyOf(this.root), this.secrets, this.notes);
   }
 }
 

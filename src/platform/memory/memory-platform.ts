@@ -28,6 +28,11 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
   return {
     claimWorkspace: async () => files.claim(),
     files,
+    notes: {
+      read: (name) => disk.notes.get(name) ?? null,
+      write: (name, text) => void disk.notes.set(name, text),
+      delete: (name) => void disk.notes.delete(name),
+    },
     secrets: {
       get: async (name) => disk.secrets.get(name) ?? null,
       set: async (name, secret) => {

@@ -4,6 +4,7 @@ import { AppState } from "react-native";
 import { buildConfiguration } from "@/platform/build-configuration";
 import { phoneFetch } from "@/platform/phone/phone-fetch";
 import { PhoneFiles } from "@/platform/phone/phone-files";
+import { phoneNotes } from "@/platform/phone/phone-notes";
 import { phoneSecrets } from "@/platform/phone/phone-secrets";
 import type { Platform, AppState as State } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
@@ -12,6 +13,7 @@ export function phonePlatform(): Platform {
   return {
     claimWorkspace: async () => true, // the system runs one instance of an app
     files: new PhoneFiles(),
+    notes: phoneNotes,
     secrets: phoneSecrets,
     fetch: phoneFetch,
     random: { uuid: randomUUID, bytes: (count) => getRandomValues(new Uint8Array(count)) },
