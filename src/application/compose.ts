@@ -1,12 +1,13 @@
 import type { Platform } from "@/platform/platform";
-import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { DeviceFileTreeBackend } from "@/storage/files/device-file-tree-backend";
 import { newTokens } from "@/storage/files/operation-ids";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import { LastPreferences } from "@/storage/workspace/last-preferences";
 import { LastWords } from "@/storage/workspace/last-words";
 import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy-import";
 import { FileWorkspaceRepository } from "@/storage/workspace/legacy-workspace";
 import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
+import { saveWhileAway } from "./saving/save-while-away";
 import { QuillmereService } from "./service";
 import { createStartupDiagnostics } from "./startup-diagnostics";
 import { type AppStore, createAppStore } from "./store";
@@ -15,7 +16,7 @@ const TIDYING_PAUSE_MS = 100;
 
 /** Builds the whole app over one device; the only place where its parts are joined. */
 export function composeApp(platform: Platform): AppStore {
-  const { clock, random, clipboard, configuration, lifecycle } = platform;
+  const { clock, random, notes, clipboard, configuration, lifecycle } = platform;
   const now = () => new Date(clock.now()).toISOString();
   const markStartup = createStartupDiagnostics(configuration, clock);
 
@@ -34,17 +35,16 @@ export function composeApp(platform: Platform): AppStore {
     importMarker: new LegacyWorkspaceImportMarker(backend),
     now,
   });
-  const createToken = newTokens(clock, random);
-  const claimWorkspace = () => platform.claimWorkspace();
-  const lastWords = new LastWords({
-    backend,
-    corruptBackup: new CorruptFileBackup({ backend, clock }),
+  const service = new QuillmereService({
+    claimWorkspace: () => platform.claimWorkspace(),
+    workspace,
+    lastWords: new LastWords({ notes, backend }),
+    lastPreferences: new LastPreferences(notes),
+    createToken: newTokens(clock, random),
+    now,
   });
-  const service = new QuillmereService({ claimWorkspace, workspace, lastWords, createToken, now });
 
   const store = createAppStore({ service, clipboard, markStartup, createId: random.uuid, now });
-  lifecycle.subscribe((state) => {
-    if (state !== "active") void store.getState().flushPending();
-  });
+  saveWhileAway(store, lifecycle);
   return store;
 }

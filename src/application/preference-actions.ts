@@ -12,6 +12,7 @@ import {
   userPreferencesSchema,
 } from "@/domain/preferences/preferences";
 import type { DocumentPersistence } from "./saving/document-persistence";
+import type { QuillmereService } from "./service";
 import type { StoreAccess } from "./state";
 
 export type CreationDefaultsChange =
@@ -21,6 +22,7 @@ export type CreationDefaultsChange =
 export interface PreferenceActions {
   /** Shows the change at once; completes when it is saved, and takes it back when that fails. */
   updatePreferences(patch: Partial<UserPreferences>): Promise<void>;
+  saveAppearance(appearance: UserPreferences["appearance"]): Promise<void>;
   /** Shows the change once it is saved. */
   saveWorkspaceCreationDefaults(change: CreationDefaultsChange): Promise<void>;
 }
@@ -33,7 +35,7 @@ interface PreferenceChange {
 
 interface PreferenceActionsOptions {
   readonly store: StoreAccess;
-  readonly storage: { savePreferences(preferences: UserPreferences): Promise<void> };
+  readonly storage: Pick<QuillmereService, "savePreferences" | "lastPreferences">;
   readonly documents: DocumentPersistence;
 }
 
@@ -52,7 +54,10 @@ export function createPreferenceActions({
 
   const publish = (lastError: AppError | null) => {
     const before = store.get().preferences;
-    const preferences = Object.assign({ ...saved }, ...waiting.map(({ shown }) => shown));
+    const preferences: UserPreferences = Object.assign(
+      { ...saved },
+      ...waiting.map(({ shown }) => shown),
+    );
     store.set({ preferences, lastError });
     if (preferences.autoSave !== before.autoSave) followAutoSave(preferences.autoSave);
   };
@@ -62,6 +67,13 @@ export function createPreferenceActions({
     else if (store.get().saveState === "unsaved") {
       documents.scheduleDocument(documents.captureDocument());
     }
+  };
+
+  /** The app may be closed with the next tap, and must come back as it was set. */
+  const setWaiting = (changes: readonly PreferenceChange[]) => {
+    waiting = changes;
+    if (waiting.length === 0) storage.lastPreferences.forget();
+    else storage.lastPreferences.keep(waiting.reduce((record, { apply }) => apply(record), saved));
   };
 
   const save = async (change: PreferenceChange) => {
@@ -74,25 +86,28 @@ export function createPreferenceActions({
       error = toAppError(failure);
       throw failure;
     } finally {
-      waiting = waiting.filter((other) => other !== change);
+      setWaiting(waiting.filter((other) => other !== change));
       publish(error);
     }
   };
 
   const enqueue = (change: PreferenceChange): Promise<void> => {
     if (waiting.length === 0) saved = store.get().preferences;
-    waiting = [...waiting, change];
+    setWaiting([...waiting, change]);
     const saving = lastSave.then(() => save(change));
     lastSave = saving.catch(() => {}); // its caller hears of it; the next change goes on
     return saving;
   };
 
+  const updatePreferences = (patch: Partial<UserPreferences>) => {
+    const saving = enqueue({ shown: patch, apply: (record) => ({ ...record, ...patch }) });
+    publish(null);
+    return saving;
+  };
+
   return {
-    updatePreferences(patch) {
-      const saving = enqueue({ shown: patch, apply: (record) => ({ ...record, ...patch }) });
-      publish(null);
-      return saving;
-    },
+    updatePreferences,
+    saveAppearance: (appearance) => updatePreferences({ appearance }),
 
     async saveWorkspaceCreationDefaults({ workspaceType, defaults }) {
       const checked =

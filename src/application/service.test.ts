@@ -4,7 +4,7 @@ import {
   LEGACY_MOBILE_LONG_WRITING_CONTEXT as OLD_METHOD,
 } from "@/domain/novels/long-writing-context";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { LastPreferences } from "@/storage/workspace/last-preferences";
 import { LastWords } from "@/storage/workspace/last-words";
 import { storageOn } from "../../tests/support/storage";
 import { newNovel, putWorks, workspaceOn } from "../../tests/support/workspace";
@@ -15,11 +15,11 @@ test("a novel's old writing method gives way to today's only when the author agr
   await device.claimWorkspace();
   await putWorks(device);
   const { backend } = storageOn(device);
-  const corruptBackup = new CorruptFileBackup({ backend, clock: device.clock });
   const service = new QuillmereService({
     claimWorkspace: device.claimWorkspace,
     workspace: workspaceOn(device),
-    lastWords: new LastWords({ backend, corruptBackup }),
+    lastWords: new LastWords({ notes: device.notes, backend }),
+    lastPreferences: new LastPreferences(device.notes),
     createToken: device.random.uuid,
     now: () => "2026-01-02T00:00:00.000Z",
   });

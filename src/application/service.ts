@@ -27,6 +27,7 @@ import {
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import type { LongProjectReload } from "@/storage/novels/novel-reload";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import type { LastPreferences } from "@/storage/workspace/last-preferences";
 import type { LastWords } from "@/storage/workspace/last-words";
 import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
 import type { NewProject } from "@/storage/workspace/project-creation";
@@ -44,6 +45,7 @@ interface QuillmereServiceOptions {
   claimWorkspace(): Promise<boolean>;
   readonly workspace: CompositeWorkspaceRepository;
   readonly lastWords: LastWords;
+  readonly lastPreferences: LastPreferences;
   /** What makes a new id differ from all others. */
   createToken(): string;
   now(): string;
@@ -53,13 +55,15 @@ interface QuillmereServiceOptions {
 export class QuillmereService {
   /** Changes of the works' structure, titles and order. */
   readonly changes: ProjectMutationCoordinator;
-  /** A text that may not be saved in time. */
+  /** What may not be saved in time is noted here first. */
   readonly lastWords: LastWords;
+  readonly lastPreferences: LastPreferences;
   private readonly workspace: CompositeWorkspaceRepository;
 
   constructor(private readonly options: QuillmereServiceOptions) {
     this.workspace = options.workspace;
     this.lastWords = options.lastWords;
+    this.lastPreferences = options.lastPreferences;
     this.changes = options.workspace.projects.changes;
   }
 
@@ -86,11 +90,12 @@ export class QuillmereService {
     }
   }
 
-  /** Saves what was typed last, if the app went away before it could. */
-  recoverLastWords(): Promise<boolean> {
-    return this.lastWords.recover(({ selection, content }) =>
+  /** Saves what was typed or set last, if the app went away before it could. */
+  async recoverUnsaved(opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
+    const withWords = await this.lastWords.recover(opened, ({ selection, content }) =>
       selection ? this.saveWorkspaceDocument(selection, content) : this.saveDocument(content),
     );
+    return this.lastPreferences.recover(withWords, (noted) => this.savePreferences(noted));
   }
 
   async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {

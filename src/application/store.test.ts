@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { MemoryDisk } from "@/platform/memory/memory-files";
 import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/memory-platform";
-import type { DeviceFiles } from "@/platform/platform";
-import { faultyFiles } from "../../tests/support/faults";
+import { DiskWrites } from "../../tests/support/disk-writes";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";
 
@@ -42,6 +41,22 @@ describe("the start", () => {
     expect(restarted.getState().lastError?.message).toBe("无法写入本地工作区文件。");
     await restarted.getState().initialize();
     expect(restarted.getState()).toMatchObject({ phase: "ready", lastError: null });
+  });
+
+  test("goes on when a conversation's model is gone and the new one can't be saved", async () => {
+    const app = await openApp("short");
+    const { conversation } = app.getState();
+    app.setState({ conversation: { ...conversation, selectedModelId: "gone" } });
+    await app.getState().flushPending();
+
+    writes.failEvery = true;
+    const restarted = composeApp(writes.over(memoryPlatform({ disk: disk.afterPowerCut() })));
+    await restarted.getState().initialize();
+    expect(restarted.getState()).toMatchObject({
+      phase: "ready",
+      conversation: { selectedModelId: conversation.selectedModelId },
+      recoveryWarnings: [expect.stringContaining("已临时改用可用模型")],
+    });
   });
 });
 
@@ -142,6 +157,22 @@ describe("saving what is typed", () => {
     expect(app.getState().saveState).toBe("saved");
   });
 
+  test("is not for a document that the works don't hold", async () => {
+    const { activeDocument, document } = app.getState();
+    app.setState({ activeDocument: activeDocument && { ...activeDocument, documentPath: "a.md" } });
+    type("无处可写");
+    await app.getState().flushDocument();
+    expect(app.getState()).toMatchObject({ document, saveState: "saved", lastError: null });
+  });
+
+  test("keeps a document open whose text can't be saved", async () => {
+    const { activeDocument } = app.getState();
+    type("一");
+    writes.failNext = "writeText";
+    await app.getState().createWorkspace({ workspaceType: "script", title: "第二部" });
+    expect(app.getState()).toMatchObject({ activeDocument, document: "一", saveState: "error" });
+  });
+
   test("loses nothing when another work is opened during a write", async () => {
     const first = app.getState().activeDocument;
     writes.hold();
@@ -184,18 +215,6 @@ test("a novel's index takes the time of a text when its author rests or leaves, 
   expect(await device.files.readText(index)).not.toBe(rested);
 });
 
-test("what was typed last is there after the next start, however little time there was", async () => {
-  const app = await openApp("short");
-  app.getState().updateDocument("他推开");
-  writes.hold();
-  device.lifecycle.become("background");
-  await vi.advanceTimersByTimeAsync(0);
-
-  const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
-  await restarted.getState().initialize();
-  expect(restarted.getState().document).toBe("他推开");
-});
-
 describe("conversations", () => {
   const say = (app: AppStore, content: string) => {
     const { conversation } = app.getState();
@@ -220,6 +239,37 @@ describe("conversations", () => {
     expect(await restarted.getState().startNewConversation()).toBe(false);
     await starting;
     expect(restarted.getState().conversation.messages).toHaveLength(1);
+  });
+
+  test.each(["begin", "delete"])("one that fails to %s leaves the old one", async (deed) => {
+    const app = await openApp("short");
+    say(app, "写一个开头");
+    await app.getState().flushPending();
+    const { conversation, startNewConversation, deleteConversation } = app.getState();
+    writes.failNext = "writeText";
+    const isDone = await (deed === "begin"
+      ? startNewConversation()
+      : deleteConversation(conversation.activeSessionId));
+    expect(isDone).toBe(false);
+    expect(app.getState()).toMatchObject({ conversation, lastError: { code: "storage" } });
+    expect(await app.getState().retryConversationSave()).toBe(true);
+
+    const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
+    await restarted.getState().initialize();
+    expect(restarted.getState().conversation).toEqual(conversation);
+  });
+
+  test("a message is copied only from the open session of the open document", async () => {
+    const app = await openApp("short");
+    say(app, "写一个开头");
+    const { activeDocument, conversation, copyConversationMessage: copy } = app.getState();
+    const session = conversation.activeSessionId;
+    expect(await copy(null, session, "m1")).toBe(false);
+    expect(await app.getState().startNewConversation()).toBe(true);
+    expect(await copy(activeDocument, session, "m1")).toBe(false);
+    expect(await app.getState().selectConversation(session)).toBe(true);
+    expect(await copy(activeDocument, session, "m1")).toBe(true);
+    expect(device.clipboard.text).toBe("写一个开头");
   });
 
   test("a deleted session does not come back from a write that was under way", async () => {
@@ -286,6 +336,26 @@ describe("changes of a work", () => {
       expect(restarted.getState().document).toBe("他推开门。");
     },
   );
+
+  test("a change planned on a revision that another one has replaced is refused", async () => {
+    const app = await openApp("long");
+    const { activeDocument, loadWorkspaceLongStructure, updateDocument } = app.getState();
+    const projectId = activeDocument?.projectId ?? "";
+    const seen = (await loadWorkspaceLongStructure(projectId))?.revision ?? "";
+    const create = (title: string) =>
+      app.getState().mutateWorkspaceLongStructure(projectId, seen, {
+        type: "create-worldbuilding",
+        title,
+        format: "list",
+      });
+    expect(await create("门派")).not.toBeNull();
+    updateDocument("他推开门。");
+    expect(await create("山川")).toBeNull();
+    expect(app.getState()).toMatchObject({
+      document: "他推开门。",
+      lastError: { message: "长篇结构已在其他操作中更新，请刷新后重试。" },
+    });
+  });
 
   test("what was written before the first work is at hand when that can't be made", async () => {
     const app = composeApp(device);
@@ -362,6 +432,8 @@ test("every refusal and every failure leaves the app free for the next change", 
     () => app.getState().createWorkspace({ workspaceType: "long", title: "新作" }),
     () => app.getState().renameWorkspaceProject(projectId, "short", "新名"),
     () => app.getState().startNewConversation(),
+    () => app.getState().deleteConversation(app.getState().conversation.activeSessionId),
+    () => app.getState().saveWorkspaceWritingContext(projectId, "short", "多用短句。"),
     () =>
       app.getState().mutateWorkspacePlotStructure(projectId, "short", plot?.revision ?? 0, {
         type: "create",
@@ -406,48 +478,4 @@ async function openApp(workspaceType: "short" | "long"): Promise<AppStore> {
 
 function now(): string {
   return new Date().toISOString();
-}
-
-/** The texts of documents that reach the disk, which can be held back or made to fail. */
-class DiskWrites {
-  readonly texts: string[] = [];
-  failNext: keyof DeviceFiles | null = null;
-  failEvery = false;
-  private gate = Promise.resolve();
-  private open = () => {};
-
-  over(platform: MemoryPlatform): MemoryPlatform {
-    const { files } = platform;
-    const step = async <T>(name: keyof DeviceFiles, take: () => Promise<T>): Promise<T> => {
-      const fails = this.failNext === name;
-      if (fails) this.failNext = null;
-      if (name === "writeText") await this.gate;
-      if (fails || (this.failEvery && name === "writeText")) throw new Error("The disk failed.");
-      return take();
-    };
-    return {
-      ...platform,
-      files: {
-        ...faultyFiles(files),
-        writeText: (file, text) => {
-          // One step always fits in, and is no save of the document.
-          if (file.endsWith("last-words.json")) return files.writeText(file, text);
-          return step("writeText", async () => {
-            await files.writeText(file, text);
-            if (file.includes(".body.md")) this.texts.push(text);
-          });
-        },
-      },
-    };
-  }
-
-  hold(): void {
-    this.gate = new Promise((resolve) => {
-      this.open = resolve;
-    });
-  }
-
-  release(): void {
-    this.open();
-  }
 }

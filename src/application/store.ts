@@ -7,14 +7,16 @@ import type { Clipboard } from "@/platform/platform";
 import { type ConversationActions, createConversationActions } from "./conversation-actions";
 import { createDocumentActions, type DocumentActions } from "./document-actions";
 import { createPreferenceActions, type PreferenceActions } from "./preference-actions";
-import { createWorkspacePersistence } from "./saving/workspace-persistence";
+import { createWorkspacePersistenceCoordinator } from "./saving/workspace-persistence";
 import type { QuillmereService } from "./service";
+import { createStartupActions, type StartupActions } from "./startup-actions";
 import type { MarkStartup } from "./startup-diagnostics";
 import type { AppState, StoreAccess } from "./state";
 import { EMPTY_CATALOG_VIEW_STATE, EMPTY_WORKSPACE_VIEW_STATE } from "./view-state";
 import { createWorkspaceActions, type WorkspaceActions } from "./workspace-actions";
 
-export type AppActions = DocumentActions &
+export type AppActions = StartupActions &
+  DocumentActions &
   WorkspaceActions &
   ConversationActions &
   PreferenceActions;
@@ -34,11 +36,12 @@ export function createAppStore(options: AppStoreOptions): AppStore {
   const { service, clipboard, markStartup, createId, now } = options;
   return createStore((setState, getState) => {
     const store: StoreAccess = { get: getState, set: setState };
-    const persistence = createWorkspacePersistence(store, service);
-    const { documents } = persistence;
+    const persistence = createWorkspacePersistenceCoordinator(store, service);
+    const { documents, conversations } = persistence;
     return {
       ...initialState(createId(), now()),
-      ...createDocumentActions({ store, service, persistence, markStartup }),
+      ...createStartupActions({ store, service, conversations, markStartup }),
+      ...createDocumentActions({ store, service, persistence }),
       ...createWorkspaceActions({ store, service, persistence }),
       ...createConversationActions({ store, persistence, clipboard, createId, now }),
       ...createPreferenceActions({ store, storage: service, documents }),

@@ -13,7 +13,6 @@ import type {
   WorkspaceDocumentSelection,
   WorkspaceType,
 } from "@/domain/core/workspace-records";
-import { withAvailableSelectedModel } from "@/domain/models/available-model";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
@@ -23,13 +22,8 @@ import { sameWorkspaceDocument } from "./document-selection";
 import type { WorkspacePersistence } from "./saving/workspace-persistence";
 import type { QuillmereService, WorkspaceCreation } from "./service";
 import { canChangeWorkspace, type StoreAccess } from "./state";
-import {
-  type LoadedContentState,
-  mergeLongProjectReload,
-  type WorkspaceViewState,
-  workspaceStateFromDocumentSwitch,
-  workspaceStateFromLoad,
-} from "./view-state";
+import { workspaceStateFromDocumentSwitch, workspaceStateFromLoad } from "./view-state";
+import { createWorkspaceRefresh } from "./workspace-refresh";
 
 /**
  * How works are created, opened, ordered, renamed, deleted and restructured. An action that may not
@@ -112,14 +106,42 @@ const CHAPTER_CHANGES = new Set<LongStructureMutation["type"]>([
 ]);
 
 export function createWorkspaceActions({
-  store: { get, set },
+  store,
   service,
   persistence: { documents, conversations },
 }: WorkspaceActionsOptions): WorkspaceActions {
+  const { get, set } = store;
   const { changes } = service;
+  const { show, refreshWorkspace, refreshLongProject } = createWorkspaceRefresh({
+    store,
+    service,
+    conversations,
+  });
 
   /** The frame of every change: nothing else begins meanwhile, and what was typed is safe first. */
-  async function change<T>(refused: T, steps: () => Promise<T>): Promise<T> {
+  function change<T>(refused: T, steps: () => Promise<T>): Promise<T> {
+    return alone(refused, () => flush().then(steps));
+  }
+
+  /**
+   * The same for a change that was planned on one revision of a novel. Saving the open chapter may
+   * give the novel a new one; the change is still good then, and goes on with that.
+   */
+  function changeFromRevision(
+    projectId: string,
+    expectedRevision: string,
+    steps: (revision: string) => Promise<LongStructureSnapshot>,
+  ): Promise<LongStructureSnapshot | null> {
+    const revision = async () => (await changes.loadLongStructure(projectId)).revision;
+    return alone(null, async () => {
+      const isUnsaved = get().saveState !== "saved";
+      const keepsUp = isUnsaved && (await revision()) === expectedRevision;
+      await flush();
+      return steps(keepsUp ? await revision() : expectedRevision);
+    });
+  }
+
+  async function alone<T>(refused: T, steps: () => Promise<T>): Promise<T> {
     if (!canChangeWorkspace(get())) return refused;
     set({ isSwitchingWorkspace: true, lastError: null });
     try {
@@ -145,54 +167,6 @@ export function createWorkspaceActions({
   async function flush(): Promise<void> {
     if (get().saveState !== "saved") await documents.flushDocument();
     await conversations.flushConversation();
-  }
-
-  /**
-   * Saving the open chapter may give its novel a new revision. A change that was planned on the one
-   * before is still good, so it goes on with the new one.
-   */
-  async function flushKeepingUp(projectId: string, expectedRevision: string): Promise<string> {
-    const revision = async () => (await changes.loadLongStructure(projectId)).revision;
-    const isUnsaved = get().saveState !== "saved";
-    const isUpToDate = isUnsaved && (await revision()) === expectedRevision;
-    await flush();
-    return isUpToDate ? revision() : expectedRevision;
-  }
-
-  /** Shows a document that was opened. Its conversation may have a model that is gone by now. */
-  function show(opened: LoadedContentState & WorkspaceViewState): void {
-    const projectId = opened.activeDocument?.projectId ?? null;
-    conversations.acceptLoadedConversation({ projectId, conversation: opened.conversation });
-    const conversation = withAvailableSelectedModel(opened.conversation, get().modelSettings);
-    set({ ...opened, conversation, lastError: null, saveState: "saved" });
-    if (conversation !== opened.conversation) {
-      conversations.persistConversationNow().catch(() => {}); // its save state shows it
-    }
-  }
-
-  async function refreshWorkspace(): Promise<void> {
-    show(workspaceStateFromLoad(await service.bootstrap()));
-  }
-
-  async function refreshLongProject(projectId: string): Promise<void> {
-    const { activeDocument } = get();
-    const isActive = activeDocument?.projectId === projectId;
-    const reload = await service
-      .reloadWorkspaceLongProject(projectId, isActive ? activeDocument : null)
-      .catch(() => null); // reading everything again finds out what is wrong
-    const isSameDocument = sameWorkspaceDocument(get().activeDocument, activeDocument);
-    const merged = reload && isSameDocument && mergeLongProjectReload(get(), projectId, reload);
-    if (!merged || (isActive && !reload.document)) return refreshWorkspace();
-
-    const { document } = reload;
-    set({
-      ...merged,
-      ...(isActive && document
-        ? { activeDocument: document.selection, document: document.content }
-        : {}),
-      lastError: null,
-      saveState: "saved",
-    });
   }
 
   function refresh(projectId: string, workspaceType: WorkspaceType): Promise<void> {
@@ -232,7 +206,6 @@ export function createWorkspaceActions({
       const title = creation.title.trim();
       if (title === "") return;
       await change(undefined, async () => {
-        await flush();
         const created = await service
           .createWorkspace({ ...creation, title })
           .catch(async (failure) => {
@@ -247,7 +220,6 @@ export function createWorkspaceActions({
     async selectWorkspaceDocument(selection) {
       if (sameWorkspaceDocument(selection, get().activeDocument)) return;
       await change(undefined, async () => {
-        await flush();
         const selected = await service.selectWorkspaceDocument(selection);
         show(workspaceStateFromDocumentSwitch(selected, get()));
       });
@@ -255,7 +227,6 @@ export function createWorkspaceActions({
 
     reorderWorkspaceDocuments: (projectId, workspaceType, request) =>
       change(false, async () => {
-        await flush();
         if (workspaceType === "long") {
           const { revision } = await changes.loadLongStructure(projectId);
           const mutation = { type: "reorder-chapters", ...request } as const;
@@ -278,7 +249,6 @@ export function createWorkspaceActions({
 
     renameWorkspaceProject: (projectId, workspaceType, title) =>
       change(false, async () => {
-        await flush();
         await changeWork(
           () => service.renameWorkspaceProject(projectId, workspaceType, title),
           () => refresh(projectId, workspaceType),
@@ -288,7 +258,6 @@ export function createWorkspaceActions({
 
     deleteWorkspaceProject: (projectId, workspaceType) =>
       change(false, async () => {
-        await flush();
         await changeWork(() => changes.deleteProject(projectId, workspaceType), refreshWorkspace);
         return true;
       }),
@@ -299,25 +268,17 @@ export function createWorkspaceActions({
     loadWorkspaceWritingContext: (...of) => load(() => changes.loadBookWritingContext(...of)),
 
     mutateWorkspacePlotStructure: (...mutation) =>
-      change(null, async () => {
-        await flush();
-        return changeWork(() => changes.mutateBookPlotStructure(...mutation), refreshWorkspace);
-      }),
+      change(null, () =>
+        changeWork(() => changes.mutateBookPlotStructure(...mutation), refreshWorkspace),
+      ),
 
     mutateWorkspaceCharacterStructure: (...mutation) =>
-      change(null, async () => {
-        await flush();
-        return changeWork(
-          () => changes.mutateBookCharacterStructure(...mutation),
-          refreshWorkspace,
-        );
-      }),
+      change(null, () =>
+        changeWork(() => changes.mutateBookCharacterStructure(...mutation), refreshWorkspace),
+      ),
 
     saveWorkspaceWritingContext: (...context) =>
-      change(null, async () => {
-        await flush();
-        return changes.saveBookWritingContext(...context);
-      }),
+      change(null, () => changes.saveBookWritingContext(...context)),
 
     loadWorkspaceLongStructure: (projectId) =>
       load(async () => {
@@ -328,33 +289,32 @@ export function createWorkspaceActions({
         return changes.loadLongStructure(projectId);
       }),
 
-    mutateWorkspaceLongStructure: (projectId, expectedRevision, mutation) =>
-      change(null, async () => {
-        const showNovel = () => refreshLongProject(projectId);
-        const mutate = (revision: string) =>
-          changes.mutateLongStructure(projectId, revision, mutation);
-        if (!CHAPTER_CHANGES.has(mutation.type)) {
-          const revision = await flushKeepingUp(projectId, expectedRevision);
-          return changeWork(() => mutate(revision), showNovel);
-        }
-        await flush();
+    mutateWorkspaceLongStructure(projectId, expectedRevision, mutation) {
+      const showNovel = () => refreshLongProject(projectId);
+      const mutate = (revision: string) =>
+        changes.mutateLongStructure(projectId, revision, mutation);
+      if (!CHAPTER_CHANGES.has(mutation.type)) {
+        return changeFromRevision(projectId, expectedRevision, (revision) =>
+          changeWork(() => mutate(revision), showNovel),
+        );
+      }
+      return change(null, async () => {
         const { revision } = await changes.loadLongStructure(projectId);
         return changeWork(() => mutate(revision), showNovel, orStop(showNovel));
-      }),
+      });
+    },
 
     syncWorkspaceLongWorldbuilding: (projectId, expectedRevision, sourceProjectId) =>
-      change(null, async () => {
-        const revision = await flushKeepingUp(projectId, expectedRevision);
-        return changeWork(
+      changeFromRevision(projectId, expectedRevision, (revision) =>
+        changeWork(
           () => changes.syncLongWorldbuilding(projectId, revision, sourceProjectId),
           () => refreshLongProject(projectId),
-        );
-      }),
+        ),
+      ),
 
     saveWorkspaceLongAgentsMd: (projectId, expectedRevision, text) =>
-      change(null, async () => {
-        const revision = await flushKeepingUp(projectId, expectedRevision);
-        return changes.saveLongAgentsMd(projectId, revision, text);
-      }),
+      changeFromRevision(projectId, expectedRevision, (revision) =>
+        changes.saveLongAgentsMd(projectId, revision, text),
+      ),
   };
 }

@@ -6,14 +6,13 @@ import {
 import type { StoreAccess } from "@/application/state";
 import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import type { LastWords, UnsavedText } from "@/storage/workspace/last-words";
 import { createPersistenceSchedule } from "./persistence-schedule";
 
-export interface DocumentSaveItem {
-  readonly selection: WorkspaceDocumentSelection | null;
-  readonly content: string;
-}
+export type DocumentSaveItem = UnsavedText;
 
 export interface DocumentStorage {
+  readonly lastWords: Pick<LastWords, "keep" | "forget">;
   saveDocument(content: string): Promise<void>;
   saveWorkspaceDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void>;
 }
@@ -28,6 +27,9 @@ export class DocumentPersistence {
   private readonly pending = new Map<string, DocumentSaveItem>();
   private readonly autoSave = createPersistenceSchedule(() => this.saveScheduled());
   private running: Promise<void> | null = null;
+  /** What the open document's file holds: the text known to be there, or that of a write since. */
+  private onDisk: readonly [known: string] | readonly [known: string, tried: string] = [""];
+  private hasLastWords = false;
 
   constructor(
     private readonly store: StoreAccess,
@@ -37,6 +39,11 @@ export class DocumentPersistence {
   captureDocument(): DocumentSaveItem {
     const { activeDocument, document } = this.store.get();
     return { selection: activeDocument, content: document };
+  }
+
+  /** Tells the text that the author begins to change. */
+  acceptStoredText(text: string): void {
+    this.onDisk = [text];
   }
 
   scheduleDocument(item: DocumentSaveItem): void {
@@ -65,6 +72,14 @@ export class DocumentPersistence {
     this.store.set({ saveState: "saving" });
     await this.drain();
     if (this.pending.size > 0) await this.drain();
+  }
+
+  /** Flushes the open text, which is safe from this call on: the app may be gone before the write. */
+  flushLastWords(): Promise<void> {
+    const item = this.captureDocument();
+    this.storage.lastWords.keep(item, this.onDisk);
+    this.hasLastWords = true;
+    return this.flushDocument(item);
   }
 
   private saveScheduled(): void {
@@ -107,15 +122,19 @@ export class DocumentPersistence {
       set({ saveState: "error", lastError: toAppError(failure) });
       throw failure;
     }
+    if (this.hasLastWords) this.storage.lastWords.forget();
+    this.hasLastWords = false;
     if (get().saveState !== "unsaved") set({ saveState: "saved" });
   }
 
   private async write({ selection, content }: DocumentSaveItem): Promise<void> {
+    this.onDisk = [this.onDisk[0], content];
     if (selection === null) {
       await this.storage.saveDocument(content);
     } else if (!workspaceSelectionIsReadOnly(this.store.get().workspaceTrees, selection)) {
       await this.storage.saveWorkspaceDocument(selection, content);
     }
+    this.onDisk = [content];
   }
 
   private followTyping(written: DocumentSaveItem): void {

@@ -8,7 +8,7 @@ export interface WorkspacePersistence {
   readonly conversations: ConversationPersistence;
 }
 
-export function createWorkspacePersistence(
+export function createWorkspacePersistenceCoordinator(
   store: StoreAccess,
   storage: DocumentStorage & ConversationStorage,
 ): WorkspacePersistence {

@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { composeApp } from "@/application/compose";
+import type { AppStore } from "@/application/store";
+import { MemoryDisk } from "@/platform/memory/memory-files";
+import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/memory-platform";
+import { DiskWrites } from "../../../tests/support/disk-writes";
+
+let disk: MemoryDisk;
+let device: MemoryPlatform;
+let writes: DiskWrites;
+let app: AppStore;
+
+const type = (text: string) => app.getState().updateDocument(text);
+const leave = () => device.lifecycle.become("background");
+const comeBack = () => device.lifecycle.become("active");
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const createWork = (workspaceType: "short" | "long" = "short") =>
+  app.getState().createWorkspace({ workspaceType, title: "雨夜" });
+
+/** The app is gone in this very instant, and is started again. */
+async function restart(prepare = () => {}) {
+  disk = disk.afterPowerCut();
+  device = memoryPlatform({ disk });
+  writes = new DiskWrites();
+  prepare();
+  app = composeApp(writes.over(device));
+  await app.getState().initialize();
+  return app.getState();
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  disk = new MemoryDisk();
+  await restart();
+});
+afterEach(() => void vi.useRealTimers());
+
+describe.each(["short", "long", "no"] as const)("with %s work open", (kind) => {
+  const WAYS_TO_GO: Record<string, () => Promise<void> | void> = {
+    "in the instant of a letter": () => {
+      type("他推开");
+      leave();
+    },
+    "before the field has told of its last letter": () => {
+      leave();
+      type("他推开");
+    },
+    "during a write that is lost": async () => {
+      writes.hold();
+      type("他推");
+      await wait(500);
+      type("他推开");
+      leave();
+    },
+    "during a write that lands": async () => {
+      writes.hold();
+      type("他推");
+      await wait(500);
+      type("他推开");
+      leave();
+      writes.release();
+      writes.hold();
+      await wait(0);
+    },
+    "after its save has failed": async () => {
+      writes.failEvery = true;
+      type("他推开");
+      leave();
+      await wait(0);
+    },
+  };
+
+  test.each(Object.entries(WAYS_TO_GO))("an app that goes %s loses no word", async (_, go) => {
+    if (kind !== "no") await createWork(kind);
+    type("他");
+    await wait(500);
+    await go();
+    expect(await restart()).toMatchObject({ document: "他推开", recoveryWarnings: [] });
+    expect(disk.notes.size).toBe(0);
+    expect((await restart()).document).toBe("他推开");
+  });
+});
+
+describe("last words", () => {
+  beforeEach(() => createWork());
+
+  test("never take the place of a newer text, and are kept beside it", async () => {
+    type("旧话");
+    leave();
+    const noted = new Map(disk.notes);
+    await wait(0);
+    comeBack();
+    type("新话");
+    await wait(500);
+    const { document, recoveryWarnings } = await restart(() => {
+      for (const [name, text] of noted) disk.notes.set(name, text); // as a power cut may leave them
+    });
+    expect(document).toBe("新话");
+    const file = recoveryWarnings.join().match(/last-words-\w+\.md/)?.[0];
+    expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("旧话");
+    expect((await restart()).recoveryWarnings).toEqual([]);
+  });
+
+  test("never go into another document, though that holds the same text", async () => {
+    type("第一部");
+    leave();
+    const noted = new Map(disk.notes);
+    comeBack();
+    await createWork();
+    const { document } = app.getState();
+    const restarted = await restart(() => {
+      for (const [name, text] of noted) disk.notes.set(name, text);
+    });
+    expect(restarted.document).toBe(document);
+  });
+
+  test("wait for a start that can write", async () => {
+    type("他推开");
+    leave();
+    const full = await restart(() => {
+      writes.failEvery = true;
+    });
+    expect(full).toMatchObject({
+      phase: "ready",
+      recoveryWarnings: [expect.stringContaining("暂时无法保存")],
+    });
+    expect((await restart()).document).toBe("他推开");
+  });
+
+  test("are only for leaving: without auto-save, what is typed afterwards stays unwritten", async () => {
+    await app.getState().updatePreferences({ autoSave: false });
+    type("走之前");
+    leave();
+    await wait(0);
+    comeBack();
+    type("回来以后");
+    await wait(5000);
+    expect(await restart()).toMatchObject({ document: "走之前", recoveryWarnings: [] });
+  });
+
+  test("that find no room, or were cut off, keep nothing else from its way", async () => {
+    vi.spyOn(device.notes, "write").mockImplementation((name, text) => {
+      disk.notes.set(name, text.slice(0, 20));
+      throw new Error("No room.");
+    });
+    vi.spyOn(device.notes, "delete").mockImplementation(() => {});
+    type("他推开");
+    leave();
+    await wait(0);
+    expect(await restart()).toMatchObject({ document: "他推开", recoveryWarnings: [] });
+  });
+});
+
+test("settings changed in the last instant hold, and one that failed stays away", async () => {
+  const { updatePreferences, saveAppearance } = app.getState();
+  writes.failNext = "writeText";
+  await expect(updatePreferences({ autoSave: false })).rejects.toThrow();
+  expect(disk.notes.size).toBe(0);
+  void saveAppearance("dark");
+  void updatePreferences({ editorFontSize: 20 });
+
+  const set = { appearance: "dark", editorFontSize: 20, autoSave: true };
+  expect((await restart()).preferences).toMatchObject(set);
+  expect(disk.notes.size).toBe(0);
+  expect((await restart()).preferences).toMatchObject(set);
+});
