@@ -1,0 +1,70 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { inject } from "vitest";
+
+/** The last of its name is the one on top: a dialog comes after the page in the document. */
+export const button = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: true }).last();
+export const field = (page: Page, name: string | RegExp) =>
+  page.getByRole("textbox", { name }).last();
+export const menuItem = (page: Page, name: string) => page.getByRole("menuitem", { name });
+export const manuscript = (page: Page) => field(page, /Markdown 文本$/);
+
+export const tells = (page: Page, message: string) =>
+  page.getByRole("alert", { name: message }).last().waitFor();
+
+/** Waits until no drawer, menu or dialog lies over the page. */
+export const uncovered = (page: Page) =>
+  page.locator("[role=dialog], [role=menu]").first().waitFor({ state: "detached" });
+
+/** Waits until the document of this title is open and within reach. */
+export async function shows(page: Page, title: string): Promise<void> {
+  await field(page, new RegExp(`^${title}.* Markdown 文本$`)).waitFor();
+  await uncovered(page);
+}
+
+export async function openApp(device: BrowserContext): Promise<Page> {
+  const page = await device.newPage();
+  await page.goto(inject("app"));
+  await button(page, "打开导航").waitFor();
+  return page;
+}
+
+/** As by the window's cross: the page is told that it goes, and is given no time. */
+export async function closeWindow(page: Page): Promise<void> {
+  await Promise.all([page.waitForEvent("close"), page.close({ runBeforeUnload: true })]);
+}
+
+export async function createWork(
+  page: Page,
+  type: "短篇" | "剧本" | "长篇",
+  title: string,
+): Promise<void> {
+  await button(page, "打开导航").click();
+  await button(page, "新建书籍").click();
+  await menuItem(page, `新建${type}`).click();
+  await field(page, `${type}作品名称`).fill(title);
+  await button(page, "创建").click();
+  await uncovered(page);
+}
+
+export async function openDocument(page: Page, title: string): Promise<void> {
+  await button(page, "打开导航").click();
+  await button(page, title).click();
+  await shows(page, title);
+}
+
+/** Goes on behind the last letter of the open document, letter by letter. */
+export async function write(page: Page, text: string): Promise<void> {
+  await manuscript(page).click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type(text);
+}
+
+/** Spells a word in pinyin, as an input method does, and does not choose it yet. */
+export async function spell(page: Page, pinyin: string): Promise<void> {
+  const debug = await page.context().newCDPSession(page);
+  for (let end = 1; end <= pinyin.length; end += 1) {
+    const text = pinyin.slice(0, end);
+    await debug.send("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
+  }
+}
