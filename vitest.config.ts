@@ -23,6 +23,7 @@ export default defineConfig({
           // A press can come too early on a busy machine. The report names what was run again.
           retry: 1,
           hookTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -70,6 +70,46 @@ describe("a browser", () => {
     expect(await third.files.readText("chapter.md")).toBe("第一个窗口");
   });
 
+  test("keeps a long text through moves, and no longer than its file", async () => {
+    const { page, files } = await openTab(await browser.newDevice());
+    const [old, fresh] = ["旧".repeat(200_000), "新".repeat(200_000)];
+    await files.writeText("book/index.json", old);
+    await files.writeText("book/staged", fresh);
+    expect((await files.readText("book/index.json")) === old).toBe(true);
+    await files.move("book/staged", "book/index.json");
+    await files.move("book", "shelf/book");
+    await files.delete("nothing");
+    expect((await files.readText("shelf/book/index.json")) === fresh).toBe(true);
+    expect(await files.list("")).toEqual([{ name: "shelf", kind: "folder" }]);
+
+    await files.delete("shelf");
+    const left = await page.evaluate(`new Promise((counted) => {
+      indexedDB.open("quillmere").onsuccess = ({ target: { result } }) => {
+        const counting = result.transaction("files").objectStore("files").count();
+        counting.onsuccess = () => counted(counting.result);
+      };
+    })`);
+    expect(left).toBe(0);
+  });
+
+  test("finds the texts that its first database kept", async () => {
+    const device = await browser.newDevice();
+    const page = await device.newPage();
+    await page.goto(`${inject("sources")}/tests/support/blank.html`);
+    await page.evaluate(`new Promise((opened) => {
+      const opening = indexedDB.open("quillmere", 1);
+      opening.onupgradeneeded = () => {
+        opening.result.createObjectStore("secrets");
+        opening.result.createObjectStore("files").put("旧".repeat(200000), ["", 1, "a.md"]);
+      };
+      opening.onsuccess = () => opened(opening.result.close());
+    })`);
+    const { files } = await openTab(device);
+    await files.move("a.md", "b.md");
+    await files.delete("nothing");
+    expect((await files.readText("b.md")) === "旧".repeat(200_000)).toBe(true);
+  });
+
   test("tells the app when its page goes away", async () => {
     const { page } = await openTab(await browser.newDevice());
     const lifecycle = inPage<Lifecycle>(page, DEVICE, "lifecycle");

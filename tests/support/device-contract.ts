@@ -27,6 +27,7 @@ export function testDeviceFiles(device: string, start: StartDevice): void {
         ["marked.md", "\ufeff他推开门。\ufeff"],
         ["line ends.md", "一\r\n二\r三\n"],
         ["100% #1?.md", "\0\u0007\u2028𠮷😀"],
+        ["long.md", "\ufeff长\ud83d\r\n".repeat(50_000)],
         ["__proto__", "a name like any other"],
       ]);
       for (const [name, text] of texts) await files.writeText(`稿/${name}`, text);

@@ -1,3 +1,4 @@
+import { type FileContent, LongTexts } from "@/platform/browser/long-texts";
 import { resultOf, type WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import { pathParts } from "@/platform/path-parts";
 import type { DeviceFiles, FileEntry, FolderEntry, ListedEntry } from "@/platform/platform";
@@ -13,6 +14,7 @@ const FILE = 1;
 
 export class BrowserFiles implements DeviceFiles {
   private readonly database: WorkspaceDatabase;
+  private readonly longTexts = new LongTexts();
 
   constructor(database: WorkspaceDatabase) {
     this.database = database;
@@ -41,21 +43,23 @@ export class BrowserFiles implements DeviceFiles {
 
   readText(file: string): Promise<string> {
     return this.database.read("files", async (store) => {
-      const text: unknown = await resultOf(store.get(fileKey(file)));
-      if (typeof text !== "string") throw new Error(`No file: ${file}`);
-      return text;
+      const content = await contentOf(store, file);
+      if (content === undefined) throw new Error(`No file: ${file}`);
+      return this.longTexts.textOf(store, content);
     });
   }
 
   writeText(file: string, text: string): Promise<void> {
     // Asked all at once, for one wait instead of three; a refusal takes the text back out.
-    return this.database.change("files", (store) =>
-      Promise.all([
+    return this.database.change("files", async (store) => {
+      const content = this.longTexts.contentFor(store, text);
+      await Promise.all([
         makeFolder(store, pathParts(file).folder),
         refuseFolder(store, file),
-        resultOf(store.put(text, fileKey(file))),
-      ]),
-    );
+        resultOf(store.put(content, fileKey(file))),
+      ]);
+      if (content !== text) await this.longTexts.dropUnused(store);
+    });
   }
 
   createFolder(folder: string): Promise<void> {
@@ -64,8 +68,8 @@ export class BrowserFiles implements DeviceFiles {
 
   move(from: string, to: string): Promise<void> {
     return this.database.change("files", async (store) => {
-      const text: unknown = await resultOf(store.get(fileKey(from)));
-      const isFile = typeof text === "string";
+      const content = await contentOf(store, from);
+      const isFile = content !== undefined;
       if (!isFile && !(await has(store, folderKey(from))))
         throw new Error(`Nothing to move: ${from}`);
       if (from === to) return;
@@ -75,7 +79,7 @@ export class BrowserFiles implements DeviceFiles {
       await makeFolder(store, pathParts(to).folder);
       if (isFile) {
         store.delete(fileKey(from));
-        await resultOf(store.put(text, fileKey(to)));
+        await resultOf(store.put(content, fileKey(to)));
       } else {
         await moveFolder(store, from, to);
       }
@@ -86,8 +90,13 @@ export class BrowserFiles implements DeviceFiles {
     return this.database.change("files", async (store) => {
       store.delete(fileKey(path));
       await deleteFolder(store, path);
+      await this.longTexts.dropUnused(store);
     });
   }
+}
+
+function contentOf(store: IDBObjectStore, file: string): Promise<FileContent | undefined> {
+  return resultOf(store.get(fileKey(file)));
 }
 
 async function makeFolder(store: IDBObjectStore, path: string): Promise<void> {
@@ -123,7 +132,7 @@ async function deleteFolder(store: IDBObjectStore, path: string): Promise<void> 
   await resultOf(store.delete(folderKey(path)));
 }
 
-/** By a cursor, since `getKey` reads the text as well: 20 ms for the index of a large novel. */
+/** By a cursor, since `getKey` reads the text as well. */
 async function has(store: IDBObjectStore, key: EntryKey): Promise<boolean> {
   return (await resultOf(store.openKeyCursor(key))) !== null;
 }

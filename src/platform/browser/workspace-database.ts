@@ -1,5 +1,8 @@
 export type StoreName = "files" | "secrets";
 
+/** The files whose texts lie apart, by the keys of those. */
+export const LONG_TEXT_INDEX = "longText";
+
 /**
  * The browser's database for all that Quillmere keeps on the device.
  *
@@ -89,10 +92,11 @@ function holdLock(name: string): Promise<boolean> {
 }
 
 async function openDatabase(name: string, onLost: () => void): Promise<IDBDatabase> {
-  const request = indexedDB.open(name, 1);
-  request.onupgradeneeded = () => {
-    const stores: readonly StoreName[] = ["files", "secrets"];
+  const request = indexedDB.open(name, 2);
+  request.onupgradeneeded = ({ oldVersion }) => {
+    const stores: readonly StoreName[] = oldVersion < 1 ? ["files", "secrets"] : [];
     for (const store of stores) request.result.createObjectStore(store);
+    request.transaction?.objectStore("files").createIndex(LONG_TEXT_INDEX, "longText");
   };
   try {
     const database = await resultOf(request);

@@ -1,0 +1,113 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium, type Locator, type Page } from "playwright-core";
+import { buildSite } from "../preview/build";
+import { startPreviewHost } from "../preview/host";
+import { withAppFiles } from "../tests/support/app-files";
+import { PHONE } from "../tests/support/browser";
+import { findChromium } from "../tests/support/chromium";
+import { generatedChapterText, generatedNovel } from "../tests/support/novel";
+import { writeOpenNovel } from "../tests/support/open-novel";
+import { serveSources } from "../tests/support/sources";
+import type { Bench } from "./run";
+
+/** From a press to the screen that answers it, in the preview, with its files on a real disk. */
+const novelInBrowser: Bench = async (compare) => {
+  const host = await startPreviewHost(await buildSite(), 0);
+  const sources = await serveSources();
+  const at = { app: host.address, sources: sources.address };
+  const [large, small] = [await authorWith(3000, at), await authorWith(300, at)];
+  const deeds = [
+    ["open the drawer", "openDrawer"],
+    ["open another chapter", "openOther"],
+    ["rename a chapter", "rename"],
+    ["start the app", "start"],
+  ] as const;
+  for (const [what, deed] of deeds) {
+    await compare({
+      what: `${what} in the browser`,
+      ours: ["3,000 chapters", large[deed]],
+      beside: ["300", small[deed]],
+      rounds: 9,
+    });
+  }
+  await Promise.all([large.leave(), small.leave(), sources.close(), host.close()]);
+};
+
+async function authorWith(chapters: number, at: { app: string; sources: string }) {
+  const profile = await mkdtemp(join(tmpdir(), "quillmere-"));
+  const device = await chromium.launchPersistentContext(profile, {
+    executablePath: findChromium(),
+    viewport: PHONE,
+  });
+  const novel = generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 10 });
+  const bodyOf = (chapter: number) => `file_chapter_${chapter}:body`;
+  const texts = Object.fromEntries(
+    [chapters - 1, chapters].map((chapter) => [bodyOf(chapter), generatedChapterText(chapter)]),
+  );
+  const open = { novel, documentId: bodyOf(chapters), texts };
+  await withAppFiles(device, (files) => writeOpenNovel(files, open), at);
+  const page = await device.newPage();
+  await page.goto(at.app);
+
+  const button = (name: string) => page.getByRole("button", { name, exact: true }).last();
+  const closed = () => page.getByRole("dialog").waitFor({ state: "detached" });
+  let count = 0;
+  return {
+    async openDrawer() {
+      const time = await timeToShow(
+        button("打开导航"),
+        `[role=dialog] [aria-label="第 ${chapters} 章"]`,
+      );
+      await button(`第 ${chapters} 章`).hover(); // waits until the drawer stands
+      await page.keyboard.press("Escape");
+      await closed();
+      return time;
+    },
+    async openOther() {
+      count += 1;
+      const title = `第 ${chapters - (count % 2)} 章`;
+      await button("打开导航").click();
+      const time = await timeToShow(button(title), `textarea[aria-label^="${title}"]`);
+      await closed();
+      return time;
+    },
+    async rename() {
+      count += 1;
+      await button("更多操作").click();
+      await page.getByRole("menuitem", { name: "修改" }).click();
+      await page.getByRole("textbox", { name: "章节标题" }).fill(`灯塔 ${count}`);
+      const time = await timeToShow(button("保存"), `textarea[aria-label^="灯塔 ${count}"]`);
+      await closed();
+      return time;
+    },
+    start: () => timeToStart(page),
+    async leave() {
+      await device.close();
+      await rm(profile, { recursive: true });
+    },
+  };
+}
+
+/** Presses a control, and counts in the page until a frame has drawn what `shown` selects. */
+async function timeToShow(control: Locator, shown: string): Promise<number> {
+  await control.hover();
+  return control.evaluate(async (pressed: HTMLElement, selector) => {
+    const begun = performance.now();
+    pressed.click();
+    while (!document.querySelector(selector)) await new Promise(requestAnimationFrame);
+    await new Promise((drawn) => setTimeout(drawn));
+    return performance.now() - begun;
+  }, shown);
+}
+
+async function timeToStart(page: Page): Promise<number> {
+  await page.reload({ waitUntil: "commit" });
+  const shownAt = await page.waitForFunction(
+    () => document.querySelector("textarea") && performance.now(),
+  );
+  return Number(await shownAt.jsonValue());
+}
+
+export default novelInBrowser;
