@@ -65,18 +65,28 @@ test("a node that was changed is noticed and kept, also by who knew it before", 
 });
 
 test("a small tree that stands for an endless text is refused", async () => {
+  await expect(readRepeated("字".repeat(CHUNK), 4)).rejects.toThrow("会话分块无法读取");
+});
+
+test("a tree of endless nothing is read at once, unless it is too deep", async () => {
+  expect(await readRepeated("", 32)).toBe("");
+  await expect(readRepeated("", 33)).rejects.toThrow("会话分块无法读取");
+});
+
+/** Reads a tree in which each branch names the node below it as often as it can. */
+async function readRepeated(leaf: string, height: number): Promise<string> {
   const device = await claimedDevice();
   const { writer } = storageOn(device);
   const blobs = blobsOn(device);
-  let reference = await blobs.put("字".repeat(CHUNK));
-  for (let height = 0; height < 4; height += 1) {
+  let reference = await blobs.put(leaf);
+  for (let level = 0; level < height; level += 1) {
     const children = Array.from({ length: 128 }, () => reference);
     const node = JSON.stringify({ schemaVersion: 1, type: "branch", children });
     reference = { hash: sha256Hex(utf8Encode(node)) };
     await writer.write(blobs.nodePath(reference), node);
   }
-  await expect(blobs.read(reference)).rejects.toThrow("会话分块无法读取");
-});
+  return blobs.read(reference);
+}
 
 testEveryFault("a text is stored whole, or can be stored again", {
   deed: (device) => blobsOn(device).put(LONG_TEXT.slice(0, CHUNK * 2)),

@@ -210,6 +210,7 @@ function branch(children: readonly Subtree[]): Subtree {
   return { text: "", children, length, height };
 }
 
-function textOf({ text, children }: Subtree): string {
+function textOf({ text, children, length }: Subtree): string {
+  if (length === 0) return ""; // no limit of length ends a tree that names empty leaves again and again
   return text + children.map(textOf).join("");
 }
