@@ -1,4 +1,5 @@
 import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import { findBookSelectionReference } from "@/domain/books/book-selections";
 import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
 import type {
   BookCharacterStructureMutation,
@@ -8,11 +9,14 @@ import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
 } from "@/domain/novels/changes/structure-mutations";
+import { findLongSelectionReference } from "@/domain/novels/novel-documents";
+import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
 import type { BookWritingContext } from "@/storage/books/writing-context";
 import { projectRootPath } from "@/storage/files/project-paths";
 import { removeProject } from "@/storage/files/staged-project";
@@ -159,22 +163,40 @@ export class ProjectMutationCoordinator {
     return this.changeCatalog(async () => {
       const result = await this.edit(projectId, mutate);
       await this.options.registries.refreshLongProject(projectId);
+      await this.refreshCurrentNovelSelection(projectId);
       return result;
     });
   }
 
-  /** The open document may have a new title or place now. */
+  /** The open document may have a new title or place now, or be gone. */
   private async refreshCurrentBookSelection(manifest: BookProjectManifest): Promise<void> {
     const { sessions, now } = this.options;
-    const { currentDocument } = (await sessions.load()).session;
-    if (currentDocument?.projectId !== manifest.id) return;
-    for (const shown of editableSelections([projectBookWorkspaceTree(manifest)])) {
-      if (shown.documentId !== currentDocument.documentId) continue;
-      const { title, documentPath } = currentDocument;
-      if (shown.title === title && shown.documentPath === documentPath) return;
+    const open = (await sessions.load()).session.currentDocument;
+    if (open?.projectId !== manifest.id) return;
+    const tree = projectBookWorkspaceTree(manifest);
+    const shown = [...editableSelections([tree])].find(
+      ({ documentId }) => documentId === open.documentId,
+    );
+    if (shown === undefined) {
+      if (!findBookSelectionReference(manifest, open)) await this.stayIn(tree);
+    } else if (shown.title !== open.title || shown.documentPath !== open.documentPath) {
       await sessions.save(selectedSession(shown, now()));
-      return;
     }
+  }
+
+  private async refreshCurrentNovelSelection(projectId: string): Promise<void> {
+    const { longProjects, sessions } = this.options;
+    const open = (await sessions.load()).session.currentDocument;
+    if (open?.projectId !== projectId) return;
+    const { manifest, index } = await longProjects.load(projectId);
+    if (findLongSelectionReference(manifest, index, open)) return;
+    await this.stayIn(projectLongWorkspaceTree(manifest, index));
+  }
+
+  /** The author has deleted the open document: the next load must not take that for a loss. */
+  private async stayIn(work: WorkspaceTreeNode): Promise<void> {
+    const [first] = editableSelections([work]);
+    if (first) await this.options.sessions.save(selectedSession(first, this.options.now()));
   }
 
   private changeCatalog<T>(task: () => Promise<T>): Promise<T> {
