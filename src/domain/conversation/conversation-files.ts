@@ -33,6 +33,7 @@ export const storedConversationIndexSchema = v.pipe(
     }
   }),
 );
+export type StoredConversationIndex = RecordOf<typeof storedConversationIndexSchema>;
 
 export const storedConversationSessionSchema = v.strictObject({
   schemaVersion: v.literal(1),
@@ -44,6 +45,7 @@ export const storedConversationSessionSchema = v.strictObject({
   updatedAt: nonEmptyTextSchema,
   messages: entriesSchema,
 });
+export type StoredConversationSession = RecordOf<typeof storedConversationSessionSchema>;
 
 /** A piece of a message; its long texts lie apart, so that what is said twice is stored once. */
 export type EncodedValue =
@@ -56,15 +58,18 @@ export const storedConversationMessageSchema = v.strictObject({
   schemaVersion: v.literal(1),
   value: v.custom<EncodedValue>(isEncodedValue, "Expected an encoded value."),
 });
+export type StoredConversationMessage = RecordOf<typeof storedConversationMessageSchema>;
 
 /** Leads to the text that the file had before conversations were stored in pieces. */
 export const conversationMigrationArchiveSchema = v.strictObject({
   schemaVersion: v.literal(1),
   source: conversationBlobReferenceSchema,
 });
+export type ConversationMigrationArchive = RecordOf<typeof conversationMigrationArchiveSchema>;
 
 /** As long as it lies there, the conversation may have pieces that nothing needs any more. */
 export const conversationMaintenanceSchema = v.strictObject({ schemaVersion: v.literal(1) });
+export type ConversationMaintenanceMarker = RecordOf<typeof conversationMaintenanceSchema>;
 
 /** By hand: a message has thousands of values, and a chat thousands of messages. */
 function isEncodedValue(value: unknown): boolean {

@@ -9,12 +9,14 @@ import type {
   ConversationBlobReference,
 } from "@/domain/conversation/conversation-blobs";
 import {
+  type StoredConversationIndex,
+  type StoredConversationSession,
   storedConversationIndexSchema,
   storedConversationSessionSchema,
 } from "@/domain/conversation/conversation-files";
 import { activeConversationSession } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
-import { parse, type RecordOf } from "@/domain/core/schema";
+import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
@@ -59,7 +61,7 @@ export class ConversationCodec {
       activeSessionId: shell.activeSessionId,
       updatedAt: shell.updatedAt,
       sessions: sessions.map(({ record: { id }, reference }) => ({ id, reference })),
-    });
+    } satisfies StoredConversationIndex);
     const nodes = new Set<string>();
     const reference = await this.blobs.put(JSON.stringify(index), nodes, published?.nodes);
     const record = {
@@ -167,7 +169,7 @@ function shellOf(conversation: Conversation): Conversation {
 }
 
 function sessionOf(
-  { schemaVersion: _, ...session }: RecordOf<typeof storedConversationSessionSchema>,
+  { schemaVersion: _, ...session }: StoredConversationSession,
   messages: readonly StoredMessage[],
 ): ConversationSession {
   return { ...session, messages: messages.map(({ record }) => record) };

@@ -1,5 +1,7 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import {
+  type ConversationMaintenanceMarker,
+  type ConversationMigrationArchive,
   conversationMaintenanceSchema,
   conversationMigrationArchiveSchema,
 } from "@/domain/conversation/conversation-files";
@@ -42,6 +44,9 @@ export interface ConversationWriting {
   /** Leaves that to a later collection. */
   readonly maintenance?: boolean;
 }
+
+/** For whoever collects the garbage next, and wants to hear of a failure. */
+export const WITHOUT_COLLECTION: ConversationWriting = { collectGarbage: false, maintenance: true };
 
 /**
  * Keeps conversations as small files of their pieces, so that a save writes only what has changed.
@@ -181,7 +186,8 @@ export class ConversationFileStore {
   private async mark(path: string): Promise<void> {
     const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
     if (await this.backend.exists(marker)) return;
-    await this.writer.writeJson(marker, { schemaVersion: 1 }, conversationMaintenanceSchema);
+    const record: ConversationMaintenanceMarker = { schemaVersion: 1 };
+    await this.writer.writeJson(marker, record, conversationMaintenanceSchema);
   }
 
   /** Keeps the whole text of an older file before a manifest takes its place. */
@@ -189,7 +195,7 @@ export class ConversationFileStore {
     const archive = sibling(path, CONVERSATION_MIGRATION_FILE);
     if (await this.backend.exists(archive)) return;
     const source = await this.folder(path).blobs.put(text);
-    const record = { schemaVersion: 1, source };
+    const record: ConversationMigrationArchive = { schemaVersion: 1, source };
     await this.writer.writeJson(archive, record, conversationMigrationArchiveSchema);
   }
 

@@ -4,6 +4,7 @@ import {
   conversationFileManifestSchema,
 } from "@/domain/conversation/conversation-files";
 import { safeParse } from "@/domain/core/schema";
+import { jsonIn } from "@/storage/files/validated-json";
 
 export function manifestTextOf(index: ConversationBlobReference): string {
   const manifest = { schemaVersion: 5, format: "quillmere.conversation", index };
@@ -21,12 +22,4 @@ export function isDamagedManifest(text: string): boolean {
   const content = jsonIn(text);
   if (typeof content !== "object" || content === null) return false;
   return "schemaVersion" in content && Number(content.schemaVersion) >= 5;
-}
-
-function jsonIn(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -16,7 +16,11 @@ import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { projectConversationPath } from "@/storage/files/project-paths";
-import { type ConversationFile, ConversationFileStore } from "./conversation-file-store";
+import {
+  type ConversationFile,
+  ConversationFileStore,
+  WITHOUT_COLLECTION,
+} from "./conversation-file-store";
 import { isDamagedManifest } from "./conversation-manifest";
 import { commitConversationRewrite } from "./conversation-rewrite";
 import { unreadableConversation } from "./unreadable-conversation";
@@ -208,9 +212,6 @@ export class ProjectConversationRepository {
     return this.conversations.replace(path, expected, conversation);
   }
 }
-
-/** The collection follows, and its warnings count. */
-const WITHOUT_COLLECTION = { collectGarbage: false, maintenance: true };
 
 /** While a reply grows, every save leaves some; it is removed once, at the end. */
 function leavesGarbage(stored: Conversation, next: Conversation): boolean {

@@ -1,7 +1,7 @@
 import { type Conversation, conversationSchema } from "@/domain/conversation/conversation";
 import { ConversationRewriteRecoveryError } from "@/domain/conversation/rewrite";
 import { parse } from "@/domain/core/schema";
-import type { ConversationFileStore } from "./conversation-file-store";
+import { type ConversationFileStore, WITHOUT_COLLECTION } from "./conversation-file-store";
 
 /**
  * Writes a conversation that drops messages of the previous one. A write that reports a failure can
@@ -14,7 +14,7 @@ export async function commitConversationRewrite(
   previous: Conversation,
 ): Promise<Conversation> {
   try {
-    return await files.write(path, next, { collectGarbage: false, maintenance: true });
+    return await files.write(path, next, WITHOUT_COLLECTION);
   } catch (failure) {
     const stored = await files.read(path).catch(() => undefined);
     if (stored !== undefined) {

@@ -1,6 +1,9 @@
 import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-message";
 import type { ConversationBlobReference } from "@/domain/conversation/conversation-blobs";
-import { storedConversationMessageSchema } from "@/domain/conversation/conversation-files";
+import {
+  type StoredConversationMessage,
+  storedConversationMessageSchema,
+} from "@/domain/conversation/conversation-files";
 import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
 import { decodeValue, encodeValue, longTextsIn, textReferencesIn } from "./encoded-values";
@@ -40,7 +43,8 @@ export class ConversationMessageCodec {
     for (const text of longTextsIn(record)) {
       referenceOf.set(text, await this.blobs.put(text, nodes, published?.nodes));
     }
-    const encoded = JSON.stringify({ schemaVersion: 1, value: encodeValue(record, referenceOf) });
+    const value = encodeValue(record, referenceOf);
+    const encoded = JSON.stringify({ schemaVersion: 1, value } satisfies StoredConversationMessage);
     const reference = await this.blobs.put(encoded, nodes, published?.nodes);
     return this.remember({ record, reference, nodes }, message);
   }

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { cleanupRootConversationTemporaries } from "@/storage/conversations/root-conversation-temporaries";
 import { storageOn, textsIn } from "../../../tests/support/storage";
 import { ProjectOperationQueue } from "./project-operation-queue";
 import { WorkspaceStartupCleanup } from "./startup-cleanup";
@@ -80,19 +79,6 @@ test("one path that cannot be removed does not keep the app from opening", async
     "已清理 1 个工作区临时写入或创建目录。",
     `无法清理工作区临时路径 ${BOOKS}/book_a/one.md.tmp-op：无法删除`,
   ]);
-});
-
-test("the first conversation's own leftovers go, its messages stay", async () => {
-  const node = `conversation-data/${"a".repeat(64)}.json`;
-  const kept = ["conversation.json", node, "document.md.tmp-1", "conversation-data/x.json.tmp-1"];
-  await fill([
-    ...kept,
-    "conversation.json.tmp-1",
-    "conversation-migration.json.tmp-2",
-    `${node}.tmp-3`,
-  ]);
-  await cleanupRootConversationTemporaries(backend);
-  expect(new Set(Object.keys(await textsIn(backend)))).toEqual(new Set(kept));
 });
 
 async function fill(paths: readonly string[]): Promise<void> {

@@ -21,7 +21,7 @@ export async function readValidatedJson<T>(
 }
 
 /** No JSON gives undefined, which no schema of a stored record accepts. */
-function jsonIn(text: string): unknown {
+export function jsonIn(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -4,6 +4,7 @@ import { CATALOG_PROJECT_PARENTS, CATALOG_STAGING_DIRECTORY } from "./catalog-la
 import { assertFileTreeEntry, type FileTreeBackend, type FileTreeEntry } from "./file-tree-backend";
 import { WORKSPACE_ROOT } from "./file-tree-paths";
 import { CATALOG_PROJECTS_DIRECTORY, LONG_PROJECTS_DIRECTORY } from "./project-paths";
+import { withReason } from "./with-reason";
 
 /** A folder that can wait, and the work in whose queue it is to be swept. */
 export interface DeferredFolder {
@@ -127,8 +128,4 @@ function isOperationDirectory(name: string, prefixes: readonly string[]): boolea
 
 function isProjectDirectory(name: string, prefixes: readonly string[]): boolean {
   return prefixes.some((prefix) => workspaceIdHasPrefix(name, prefix));
-}
-
-function withReason(warning: string, failure: unknown): string {
-  return failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`;
 }

@@ -1,4 +1,6 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { bookSelection } from "@/domain/books/book-selections";
+import type { BookPlotStructureMutation } from "@/domain/books/plot-mutations";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
@@ -12,7 +14,8 @@ const CHAPTER = newNovel().initialDocument;
 const STORY = "catalog-projects/books/book_rain";
 const NOVEL = "catalog-projects/long-books/longbook_sea";
 /** Where the text of the first versions goes. */
-const OLD_SECTION = "catalog-projects/books/book_legacy/stages/draft/section-1.body.md";
+const OLD_WORK = "catalog-projects/books/book_legacy";
+const OLD_SECTION = `${OLD_WORK}/stages/draft/section-1.body.md`;
 const UNREADABLE = "会话数据不完整或已损坏，原始记录已保留；请恢复备份后重试。";
 
 let device: Platform;
@@ -47,10 +50,26 @@ function saying(conversation: Conversation, ...replies: ReturnType<typeof reply>
   return { ...conversation, messages: [...conversation.messages, ...messages] };
 }
 
+interface Damage {
+  readonly file: string;
+  readonly text?: string;
+  readonly works: readonly string[];
+  readonly warnings: readonly string[];
+  readonly locked?: string;
+}
+
 describe("what is damaged is told and kept, and every other work opens", () => {
   const lost = "上次选择的作品已不存在或选择状态不完整，将自动恢复。";
   const opened = (title: string) => `已自动打开可用作品文档：${title}。`;
-  test.each([
+  test.each<Damage>([
+    {
+      file: "catalog-registry.json",
+      works: ["雨夜", "灯塔"],
+      warnings: [
+        "创作空间及技能/素材注册表已损坏并备份：catalog-registry.json.corrupt",
+        "已使用 catalog-registry.json.bak 恢复注册表。",
+      ],
+    },
     {
       file: "long-project-registry.json",
       works: ["雨夜", "灯塔"],
@@ -69,16 +88,18 @@ describe("what is damaged is told and kept, and every other work opens", () => {
         "创作空间及技能/素材注册表已根据项目清单自动同步。",
       ],
     },
-    {
-      file: `${NOVEL}/long/index.json`,
-      works: ["雨夜"],
-      warnings: [
-        expect.any(String),
-        "长篇注册表已根据项目索引自动同步。",
-        lost,
-        opened("人物设计"),
-      ],
-    },
+    ...["quillmere.json", "long/index.json", "transactions/long-project-intent.json"].map(
+      (file) => ({
+        file: `${NOVEL}/${file}`,
+        works: ["雨夜"],
+        warnings: [
+          expect.any(String),
+          "长篇注册表已根据项目索引自动同步。",
+          lost,
+          opened("人物设计"),
+        ],
+      }),
+    ),
     {
       file: `${NOVEL}/conversation.json`,
       text: '{ "schemaVersion": 5 }',
@@ -91,7 +112,7 @@ describe("what is damaged is told and kept, and every other work opens", () => {
       warnings: [
         `作品 book_rain 的追加事务损坏，已备份到 ${STORY}/transactions/append-intent.json.corrupt；编辑保持锁定。`,
       ],
-      locked: "作品 book_rain 的正文追加尚未恢复，编辑已锁定。",
+      locked: "作品的正文追加事务尚未恢复，编辑已锁定。",
     },
     {
       file: `${STORY}/transactions/agent-proposal-intent.json`,
@@ -113,6 +134,21 @@ describe("what is damaged is told and kept, and every other work opens", () => {
     }
   });
 
+  test("one changed letter in a piece of a conversation", async () => {
+    const { documents, conversation } = await start();
+    await documents.saveConversation("longbook_sea", saying(conversation, reply("雨停了。")));
+    const { backend } = storageOn(device);
+    for (const [path, text] of Object.entries(await textsIn(backend, NOVEL))) {
+      if (text.includes('"雨停了。')) await backend.write(path, text.replace("停", "下"));
+    }
+    const damaged = await textsIn(backend, NOVEL);
+    expect(await start()).toMatchObject({
+      works: ["雨夜", "灯塔"],
+      warnings: [`无法打开作品文档 第一章：${UNREADABLE}`, opened("人物设计")],
+    });
+    expect(await textsIn(backend, NOVEL)).toEqual(damaged);
+  });
+
   test("a work whose files the device can't read", async () => {
     const { files } = device;
     const broken: DeviceFiles = {
@@ -130,6 +166,52 @@ describe("what is damaged is told and kept, and every other work opens", () => {
     await expect(documents.save(CHAPTER, "灯亮了。")).rejects.toThrow("编辑已锁定");
     expect((await start()).works).toEqual(["雨夜", "灯塔"]);
   });
+});
+
+test("a work that was locked by a moment's failure takes words again after the next load", async () => {
+  let isBusy = true;
+  const list = (folder: string) =>
+    isBusy && folder.endsWith(`${NOVEL}/transactions`)
+      ? Promise.reject(new Error())
+      : device.files.list(folder);
+  const files = { ...faultyFiles(device.files), list };
+  const { workspace, documents, warnings } = await start({ ...device, files });
+  expect(warnings).toContainEqual(expect.stringContaining("恢复失败，项目保持锁定。"));
+  isBusy = false;
+  await workspace.bootstrap();
+  await documents.save(CHAPTER, "灯亮了。");
+});
+
+test.each([
+  { left: ["append-intent.json", "agent-proposal-intent.json"], told: ["智能体事务恢复失败"] },
+  {
+    left: ["append-intent.json", "agent-proposal-intent.json.corrupt-1"],
+    told: ["智能体事务恢复失败"],
+  },
+  {
+    left: ["append-intent.json.corrupt-1", "agent-proposal-generation-intent.json"],
+    told: ["存在未解决的损坏追加事务"],
+  },
+  {
+    left: ["append-intent.json.corrupt-1", "agent-proposal-intent.json.corrupt-1"],
+    told: ["智能体事务恢复失败", "存在未解决的损坏追加事务"],
+  },
+])("of $left neither is touched", async ({ left, told }) => {
+  const { backend } = storageOn(device);
+  for (const name of left) await backend.write(`${STORY}/transactions/${name}`, "{");
+  const before = await textsIn(backend, STORY);
+  const { warnings, documents } = await start();
+  expect(warnings).toEqual(told.map((text) => expect.stringContaining(text)));
+  await expect(documents.select(SECTION)).rejects.toThrow("编辑已锁定");
+  expect(await textsIn(backend, STORY)).toEqual(before);
+});
+
+test("what a crash left of a setting goes, also when works are there", async () => {
+  const { backend } = storageOn(device);
+  const left = ["preferences.json.tmp-operation_1", "model.json.tmp"];
+  for (const path of left) await backend.write(path, "{");
+  await start();
+  expect(Object.keys(await textsIn(backend)).filter((path) => left.includes(path))).toEqual([]);
 });
 
 test("on a full disk works are read all the same, whatever the start would like to write", async () => {
@@ -164,15 +246,20 @@ test("a start opens no chapter but the one that was open, and no other conversat
 });
 
 describe("two things at a time", () => {
-  test("works don't wait for each other, changes of one work do", async () => {
-    let release = () => {};
-    const held = new Promise<void>((resolve) => {
-      release = resolve;
+  function signal() {
+    let give = () => {};
+    const given = new Promise<void>((resolve) => {
+      give = resolve;
     });
+    return { give, given };
+  }
+
+  test("works don't wait for each other, changes of one work do", async () => {
+    const held = signal();
     const files: DeviceFiles = {
       ...faultyFiles(device.files),
       async writeText(file, text) {
-        if (text === "慢") await held;
+        if (text === "慢") await held.given;
         await device.files.writeText(file, text);
       },
     };
@@ -182,10 +269,42 @@ describe("two things at a time", () => {
       documents.save(selection, text).then(() => done.push(text));
     const saves = [save(CHAPTER, "慢"), save(CHAPTER, "后")];
     await save(SECTION, "快");
-    release();
+    held.give();
     await Promise.all(saves);
     expect(done).toEqual(["快", "慢", "后"]);
     expect((await start()).document).toBe("后");
+  });
+
+  test("while a novel is restructured others are written in, and its next change waits", async () => {
+    const [held, reached] = [signal(), signal()];
+    const files: DeviceFiles = {
+      ...faultyFiles(device.files),
+      async writeText(file, text) {
+        if (text.includes("海图")) {
+          reached.give();
+          await held.given;
+        }
+        await device.files.writeText(file, text);
+      },
+    };
+    const { documents, changes } = await start({ ...device, files });
+    const { revision } = await changes.loadLongStructure("longbook_sea");
+    const add = (title: string) =>
+      changes.mutateLongStructure("longbook_sea", revision, {
+        type: "create-worldbuilding",
+        title,
+        format: "text",
+      });
+    const both = Promise.allSettled([add("海图"), add("潮汐")]);
+    await reached.given;
+    await documents.select(SECTION);
+    await documents.save(SECTION, "快");
+    held.give();
+    expect(await both).toMatchObject([
+      { status: "fulfilled" },
+      { reason: { message: "长篇结构已在其他操作中更新，请刷新后重试。" } },
+    ]);
+    expect((await start()).document).toBe("快");
   });
 
   test("a conversation that is saved while the works are loaded anew stays whole", async () => {
@@ -229,11 +348,62 @@ testEveryFault("a work is deleted whole or not at all", {
   },
 });
 
+test.each([
+  ["chapter_1", "Invalid workspace project id."],
+  ["book_gone", "无法读取本地工作区文件。"],
+  ["book_copy", "Workspace manifest id mismatch."],
+])("no conversation is saved for %s, which is no work", async (projectId, refusal) => {
+  const { documents, conversation } = await start();
+  const { backend } = storageOn(device);
+  const manifest = await backend.read(`${STORY}/quillmere.json`);
+  await backend.write("catalog-projects/books/book_copy/quillmere.json", manifest);
+  const before = await textsIn(backend);
+  await expect(documents.saveConversation(projectId, conversation)).rejects.toThrow(refusal);
+  expect(await textsIn(backend)).toEqual(before);
+});
+
 test("a new title shows in the drawer, and the open document stays open", async () => {
   const { changes } = await start();
   await changes.renameProject("book_rain", "short", "晴天");
   await changes.renameProject("longbook_sea", "long", "潮汐");
   expect(await start()).toMatchObject({ works: ["晴天", "潮汐"], open: "第一章", warnings: [] });
+});
+
+describe("the open document", () => {
+  test("of a script follows its stage, and leaves a deleted one without a warning", async () => {
+    const { changes, documents, workspace } = await start();
+    await workspace.createProject(newScript());
+    const { manifest } = newScript();
+    const stage = manifest.plotStages.find(({ enabled }) => enabled);
+    const document = manifest.documents.find(({ id }) => id === stage?.documentId);
+    if (!stage || !document) throw new Error("A new script has a plot.");
+    await documents.select(bookSelection(manifest, document));
+    const change = (after: number, mutation: BookPlotStructureMutation) =>
+      changes.mutateBookPlotStructure(manifest.id, "script", manifest.revision + after, mutation);
+
+    await change(0, { type: "update", stageId: stage.id, title: "转折", description: "雨停" });
+    expect(await documents.currentSelection()).toMatchObject({ title: "转折" });
+    await change(1, { type: "set-enabled", stageId: stage.id, enabled: false });
+    expect(await start()).toMatchObject({ open: "转折", warnings: [] });
+    await change(2, { type: "delete", stageId: stage.id });
+    expect(await start()).toMatchObject({ open: "人物设计", warnings: [] });
+    expect(await documents.currentSelection()).toMatchObject({ projectId: manifest.id });
+  });
+
+  test("of a novel leaves a deleted chapter without a warning, for the same novel", async () => {
+    const { changes, documents } = await start();
+    const { revision, chapterCards } = await changes.loadLongStructure("longbook_sea");
+    const [chapter] = chapterCards;
+    if (!chapter) throw new Error("A new novel has a chapter.");
+    await changes.mutateLongStructure("longbook_sea", revision, {
+      type: "delete-chapter",
+      chapterCardId: chapter.id,
+      expectedTitle: chapter.title,
+      expectedPrimaryArcId: chapter.primaryArcId,
+    });
+    expect((await start()).warnings).toEqual([]);
+    expect(await documents.currentSelection()).toMatchObject({ projectId: "longbook_sea" });
+  });
 });
 
 testEveryFault("the text of the first versions becomes a work", {
@@ -246,6 +416,37 @@ testEveryFault("the text of the first versions becomes a work", {
     await workspace.projects.changes.deleteProject("book_legacy", "short");
     expect((await start(on)).works).toEqual([]);
   },
+});
+
+describe("a text from before the first work that can't become one yet", () => {
+  let first: Platform;
+  beforeEach(async () => {
+    first = memoryPlatform();
+    await first.claimWorkspace();
+    await (await start(first)).workspace.saveDocument("她推开门。");
+  });
+  const waiting = {
+    document: "她推开门。",
+    warnings: [expect.stringContaining("旧版文稿尚未导入")],
+  };
+
+  test("is read on a full disk", async () => {
+    const writeText = () => Promise.reject(new Error("No space left on the device."));
+    const files = { ...faultyFiles(first.files), writeText };
+    expect(await start({ ...first, files })).toMatchObject({ ...waiting, works: [] });
+    expect((await start(first)).works).toEqual(["旧版文稿"]);
+  });
+
+  test("keeps nobody from the app or a new work when a damaged work has its place", async () => {
+    await start(first);
+    await storageOn(first).backend.write(`${OLD_WORK}/quillmere.json`, "{");
+    await (await start(first)).workspace.saveDocument("她推开门。");
+    const { workspace, ...started } = await start(first);
+    expect(started).toMatchObject(waiting);
+    await workspace.createProject(newStory());
+    expect(await start(first)).toMatchObject({ works: ["雨夜"], warnings: waiting.warnings });
+    expect(await storageOn(first).backend.read("document.md")).toBe("她推开门。");
+  });
 });
 
 test("what is written after the last work was deleted is among the next works", async () => {

@@ -3,11 +3,14 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { createLegacyShortProjectTemplate } from "@/domain/templates/book-template";
-import { LegacyConversationUnavailableError } from "@/storage/conversations/legacy-recovery";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { type LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy-import";
-import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy-workspace";
+import {
+  type LegacyWorkspaceImportMarker,
+  shouldImportLegacyWorkspace,
+} from "./legacy/legacy-import";
+import { LegacyConversationUnavailableError } from "./legacy/legacy-recovery";
+import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/legacy-workspace";
 import { type ProjectWorkspaceLoad, projectSummaries } from "./project-bootstrap";
 import type { NewProject } from "./project-creation";
 import type { ProjectWorkspaceRepository } from "./project-workspace";
@@ -88,7 +91,7 @@ export class CompositeWorkspaceRepository {
 
   private async openWorkspace(): Promise<WorkspaceBootstrap> {
     const { backend, legacy } = this.options;
-    const { settings, firstText, works } = await this.loadContent(await this.isLegacyImportDue());
+    const { settings, firstText, works } = await this.loadAtStart();
     const warnings = [...settings.recoveryWarnings, ...works.recoveryWarnings];
 
     const catalogLibraries = await this.projects.libraries
@@ -120,6 +123,18 @@ export class CompositeWorkspaceRepository {
     };
   }
 
+  /** An old text that can't become a work, as on a full disk, is shown where it is. */
+  private async loadAtStart(): Promise<LoadedContent> {
+    if (!(await this.isLegacyImportDue())) return this.loadContent(false);
+    try {
+      return await this.loadContent(true);
+    } catch (failure) {
+      const content = await this.loadContent(false);
+      if (content.works.active) return content; // it has become one after all
+      return { ...content, works: withImportWarning(content.works, failure) };
+    }
+  }
+
   /**
    * The works, with the old single document among them if it is due. Otherwise that document is
    * opened only when there is nothing else to show.
@@ -133,9 +148,7 @@ export class CompositeWorkspaceRepository {
       return { works: all, settings: old, firstText: old };
     } catch (failure) {
       if (!works.active) throw failure;
-      const settings = await this.loadSettings();
-      const recoveryWarnings = [...settings.recoveryWarnings, importWarning(failure)];
-      return { works, settings: { ...settings, recoveryWarnings } };
+      return { works: withImportWarning(works, failure), settings: await this.loadSettings() };
     }
   }
 
@@ -158,6 +171,11 @@ export class CompositeWorkspaceRepository {
       ({ id }) => id === template.projectId,
     );
     if (isThere) return works;
+    if (await this.options.backend.exists(template.rootPath)) {
+      // No failure: this one would never pass, and keep the author from making any work.
+      const taken = new QuillmereError("storage", "先前导入的旧版文稿无法打开，请恢复备份后重试。");
+      return withImportWarning(works, taken);
+    }
 
     const imported = await this.projects.createProject(template);
     await this.options.importMarker.recordCompleted().catch(() => {}); // the work itself tells as well
@@ -173,6 +191,10 @@ export class CompositeWorkspaceRepository {
   }
 }
 
+function withImportWarning(works: ProjectWorkspaceLoad, failure: unknown): ProjectWorkspaceLoad {
+  return { ...works, recoveryWarnings: [importWarning(failure), ...works.recoveryWarnings] };
+}
+
 /** Why the old document is not among the works yet. Each start tries again. */
 function importWarning(failure: unknown): string {
   if (failure instanceof LegacyConversationUnavailableError) {
@@ -184,9 +206,7 @@ function importWarning(failure: unknown): string {
 
 function contentLoad(works: ProjectWorkspaceLoad): WorkspaceContentLoad {
   const { catalog, trees, active, recoveryWarnings } = works;
-  if (!active) {
-    throw new QuillmereError("storage", "Workspace project has no active document.");
-  }
+  if (!active) throw new Error("Workspace project has no active document.");
   return {
     workspace: { catalog, trees, activeDocument: active.document.selection },
     document: active.document.content,

@@ -17,8 +17,13 @@ export interface ProjectRecovery {
 
 /** The agents' changes to works, which are finished or guarded before anybody else changes them. */
 export interface AgentTransactions {
-  /** `pending` names the files in the work's "transactions" folder. */
+  /**
+   * Finishes, until one of them locks the work: the making of a proposal, its approval, a reply that
+   * was cut off, approvals that never began. `pending` names the files in its "transactions" folder.
+   */
   recover(project: ProjectIdentity, pending: ReadonlySet<string>): Promise<ProjectRecovery>;
+  /** Holds until a recovery finds the work in order. */
+  lockProject(projectId: string): void;
   /** Fails while the work is locked, with the reason for the author. */
   assertMutable(projectId: string): void;
 }
@@ -31,13 +36,15 @@ export class UnfinishedAgentTransactions implements AgentTransactions {
   private readonly locked = new Set<string>();
 
   async recover({ id }: ProjectIdentity, pending: ReadonlySet<string>): Promise<ProjectRecovery> {
-    if (![...pending].some((name) => /^agent-proposal-.*intent\.json/.test(name))) {
-      this.locked.delete(id);
-      return { recovered: false, locked: false, warnings: [] };
+    if ([...pending].some((name) => /^agent-proposal-.*intent\.json/.test(name))) {
+      throw new Error("Nothing here can finish an agent's change.");
     }
-    this.locked.add(id);
-    const warnings = [`作品 ${id} 的智能体事务恢复失败，项目保持锁定。`];
-    return { recovered: false, locked: true, warnings };
+    this.locked.delete(id);
+    return { recovered: false, locked: false, warnings: [] };
+  }
+
+  lockProject(projectId: string): void {
+    this.locked.add(projectId);
   }
 
   assertMutable(projectId: string): void {
@@ -47,7 +54,18 @@ export class UnfinishedAgentTransactions implements AgentTransactions {
   }
 }
 
-/** Nothing is synced with other devices yet, so no library can be half written by it. */
+/** The work, if any, whose files another device's changes have reached only in part. */
+export interface ProjectSyncBlock {
+  readonly blockedProjectId: string | null;
+  /** Fails for that work, with the reason for the author. */
+  assertProjectWritable(projectId: string): void;
+}
+
+/** Nothing is synced with other devices yet, so no work or library can be half written by it. */
+export const NO_PROJECT_SYNC: ProjectSyncBlock = {
+  blockedProjectId: null,
+  assertProjectWritable: () => {},
+};
 export const NO_LIBRARY_SYNC: LibrarySyncBlock = { assertWritable: () => {} };
 
 /** Nothing is installed from the community yet, so no install can have been cut off. */

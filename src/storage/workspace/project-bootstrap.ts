@@ -10,6 +10,7 @@ import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 import type { BookProjectRepository } from "@/storage/books/book-repository";
 import type { WorkspaceStartupCleanup } from "@/storage/files/startup-cleanup";
+import { withReason } from "@/storage/files/with-reason";
 import type { CatalogScan } from "@/storage/libraries/library-scan";
 import type { LongProjectRepository } from "@/storage/novels/novel-repository";
 import { type ProjectRecoveryOptions, recoverProjectTransactions } from "./project-recovery";
@@ -120,8 +121,7 @@ async function loadProjectTrees(
     try {
       trees.push(await loadProjectTree(project, options));
     } catch (failure) {
-      const warning = `无法加载作品结构 ${project.id}`;
-      warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
+      warnings.push(withReason(`无法加载作品结构 ${project.id}`, failure));
     }
   }
   return trees;

@@ -1,7 +1,11 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
-import { workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
-import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
+import {
+  projectMatchesWorkspaceType,
+  WORKSPACE_TYPES,
+  type WorkspaceDocumentSelection,
+  type WorkspaceType,
+} from "@/domain/core/workspace-records";
 import type { WorkspaceSession } from "@/domain/workspace/session";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
 import type { BookProjectRepository } from "@/storage/books/book-repository";
@@ -114,20 +118,13 @@ export class ProjectDocumentCoordinator {
   /** Also makes sure that the work is there, since a conversation is saved beside its manifest. */
   private async workspaceTypeFor(projectId: string): Promise<WorkspaceType> {
     const { books, longProjects } = this.options;
-    if (workspaceIdHasPrefix(projectId, "longbook")) {
-      await longProjects.loadManifest(projectId);
-      return "long";
-    }
-    for (const [prefix, type] of [
-      ["book", "short"],
-      ["script", "script"],
-    ] as const) {
-      if (!workspaceIdHasPrefix(projectId, prefix)) continue;
-      const { id } = await books.loadManifest(type, projectId);
-      if (id !== projectId) throw new Error("Workspace manifest id mismatch.");
-      return type;
-    }
-    throw new Error("Invalid workspace project id.");
+    const type = WORKSPACE_TYPES.find((kind) => projectMatchesWorkspaceType(projectId, kind));
+    if (type === undefined) throw new Error("Invalid workspace project id.");
+    const { id } = await (type === "long"
+      ? longProjects.loadManifest(projectId)
+      : books.loadManifest(type, projectId));
+    if (id !== projectId) throw new Error("Workspace manifest id mismatch.");
+    return type;
   }
 
   private worksOf({ workspaceType }: WorkspaceDocumentSelection) {

@@ -13,7 +13,7 @@ export function assertProjectMutable({ agent, appends }: ProjectLocks, projectId
   try {
     appends.assertMutable(projectId);
   } catch (failure) {
-    if (failure instanceof QuillmereError || !(failure instanceof Error)) throw failure;
-    throw new QuillmereError("storage", failure.message);
+    if (failure instanceof QuillmereError) throw failure; // another device's change, in its own words
+    throw new QuillmereError("storage", "作品的正文追加事务尚未恢复，编辑已锁定。");
   }
 }

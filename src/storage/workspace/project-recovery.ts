@@ -33,46 +33,57 @@ export async function recoverProjectTransactions(
   project: ProjectIdentity,
   options: ProjectRecoveryOptions,
 ): Promise<ProjectRecovery> {
-  const { id, workspaceType } = project;
-  const folder = projectFilePath(workspaceType, id, "transactions");
+  const folder = projectFilePath(project.workspaceType, project.id, "transactions");
   const listed = await options.backend.listStrict(folder).catch(() => null);
-  if (listed === null) return lockUnrecovered(id, options); // who knows what is unfinished there
+  if (listed === null) return lockUnknown(project, options);
   const pending = new Set(listed.map(({ name }) => name));
-  const recoverAgent = () => options.agent.recover(project, pending);
+  const recoverAgent = () =>
+    options.agent.recover(project, pending).catch(() => lockUnknown(project, options));
   const recoverAppend = () => safeAppendRecovery(project, options);
 
   if (pending.size === 0) return recoverAgent(); // nearly always, and it opens no file
-  if (!AGENT_INTENTS.some((intent) => pending.has(intent))) {
-    return untilLocked([recoverAgent, recoverAppend]);
+  const hasAppend = pending.has(APPEND_INTENT);
+  if (AGENT_INTENTS.some((intent) => pending.has(intent))) {
+    return hasAppend ? recoverAgent() : untilLocked(recoverAppend, recoverAgent);
   }
-  return pending.has(APPEND_INTENT) ? recoverAgent() : untilLocked([recoverAppend, recoverAgent]);
+  if (hasAppend) return untilLocked(recoverAgent, recoverAppend);
+  return together(await recoverAgent(), await recoverAppend()); // each may have set something aside
 }
 
-/** The second step runs only when the first has not locked the work. */
 async function untilLocked(
-  steps: readonly (() => Promise<ProjectRecovery>)[],
+  first: () => Promise<ProjectRecovery>,
+  second: () => Promise<ProjectRecovery>,
 ): Promise<ProjectRecovery> {
-  let result: ProjectRecovery = { recovered: false, locked: false, warnings: [] };
-  for (const step of steps) {
-    const next = await step();
-    const warnings = [...new Set([...result.warnings, ...next.warnings])];
-    result = { recovered: result.recovered || next.recovered, locked: next.locked, warnings };
-    if (next.locked) break;
-  }
-  return result;
+  const outcome = await first();
+  return outcome.locked ? outcome : together(outcome, await second());
 }
 
-function safeAppendRecovery(
+function together(first: ProjectRecovery, second: ProjectRecovery): ProjectRecovery {
+  return {
+    recovered: first.recovered || second.recovered,
+    locked: first.locked || second.locked,
+    warnings: [...new Set([...first.warnings, ...second.warnings])],
+  };
+}
+
+/** Nobody knows what is unfinished in the work. The next load asks again, and may lift this lock. */
+function lockUnknown({ id }: ProjectIdentity, { agent }: ProjectRecoveryOptions): ProjectRecovery {
+  agent.lockProject(id);
+  return lockedWith(`作品 ${id} 的智能体事务恢复失败，项目保持锁定。`);
+}
+
+async function safeAppendRecovery(
   { id, workspaceType }: ProjectIdentity,
-  options: ProjectRecoveryOptions,
+  { appends, queue }: ProjectRecoveryOptions,
 ): Promise<ProjectRecovery> {
-  return options.queue
-    .enqueue<ProjectRecovery>(id, () => options.appends.recover(workspaceType, id))
-    .catch(() => lockUnrecovered(id, options));
+  try {
+    return await queue.enqueue(id, () => appends.recover(workspaceType, id));
+  } catch {
+    appends.lockProject(id);
+    return lockedWith(`作品 ${id} 的正文追加事务恢复失败，项目保持锁定。`);
+  }
 }
 
-function lockUnrecovered(id: string, { appends }: ProjectRecoveryOptions): ProjectRecovery {
-  appends.lockProject(id);
-  const warnings = [`作品 ${id} 的正文追加事务恢复失败，项目保持锁定。`];
-  return { recovered: false, locked: true, warnings };
+function lockedWith(warning: string): ProjectRecovery {
+  return { recovered: false, locked: true, warnings: [warning] };
 }

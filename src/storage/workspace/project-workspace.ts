@@ -20,7 +20,12 @@ import { type LongProjectReload, reloadLongProject } from "@/storage/novels/nove
 import { LongProjectRepository } from "@/storage/novels/novel-repository";
 import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/append-transactions";
 import { CatalogCoordinator } from "./catalog-coordinator";
-import { NO_LIBRARY_SYNC, NO_MARKETPLACE, UnfinishedAgentTransactions } from "./ports";
+import {
+  NO_LIBRARY_SYNC,
+  NO_MARKETPLACE,
+  NO_PROJECT_SYNC,
+  UnfinishedAgentTransactions,
+} from "./ports";
 import { bootstrapProjectWorkspace, type ProjectWorkspaceLoad } from "./project-bootstrap";
 import { ProjectMutationCoordinator } from "./project-changes";
 import { createWorkspaceProject, type NewProject } from "./project-creation";
@@ -119,7 +124,12 @@ function buildParts(options: ProjectWorkspaceOptions) {
 
   const locks = {
     agent: new UnfinishedAgentTransactions(),
-    appends: new ProjectAppendTransactionCoordinator({ ...files, books, longProjects }),
+    appends: new ProjectAppendTransactionCoordinator({
+      ...files,
+      books,
+      longProjects,
+      syncBlock: NO_PROJECT_SYNC,
+    }),
   };
   const sessions = new SessionRepository(files);
   const shared = { ...files, ...keys, ...locks, queue, books, longProjects, registries, sessions };

@@ -16,7 +16,9 @@ import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
-import { MODEL_FILE_NAME, PREFERENCES_FILE_NAME } from "./root-files";
+
+export const MODEL_FILE_NAME = "model.json";
+export const PREFERENCES_FILE_NAME = "preferences.json";
 
 interface SettingsFile<T> {
   readonly path: string;

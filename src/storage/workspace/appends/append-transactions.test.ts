@@ -5,6 +5,8 @@ import type { Platform } from "@/platform/platform";
 import { ConversationFileStore } from "@/storage/conversations/conversation-file-store";
 import { LongProjectTransactions } from "@/storage/files/long-project-transactions";
 import { LongProjectRepository } from "@/storage/novels/novel-repository";
+import { AppendTransactionCoordinator } from "@/storage/workspace/legacy/legacy-append-transaction";
+import { NO_PROJECT_SYNC } from "@/storage/workspace/ports";
 import { booksOn, newStory, seedOf } from "../../../../tests/support/books";
 import { testEveryFault } from "../../../../tests/support/faults";
 import { novelSeed, openedDocument } from "../../../../tests/support/novel-storage";
@@ -12,13 +14,16 @@ import { smallNovel, WRITTEN_AT } from "../../../../tests/support/small-novel";
 import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
 import { textsIn } from "../../../../tests/support/storage";
 import { ProjectAppendTransactionCoordinator } from "./append-transactions";
-import { AppendTransactionCoordinator } from "./legacy-append-transaction";
 
 function appendsOn(device: Platform) {
   const files = booksOn(device);
   const transactions = new LongProjectTransactions(files);
   const longProjects = new LongProjectRepository({ ...files, transactions });
-  const appends = new ProjectAppendTransactionCoordinator({ ...files, longProjects });
+  const appends = new ProjectAppendTransactionCoordinator({
+    ...files,
+    longProjects,
+    syncBlock: NO_PROJECT_SYNC,
+  });
   return { ...files, longProjects, appends };
 }
 

@@ -1,4 +1,3 @@
-import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
 import { assertLongWorkspaceDocumentWritable } from "@/domain/novels/novel-documents";
 import {
@@ -17,6 +16,7 @@ import {
 } from "@/storage/files/project-paths";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import type { ProjectRecovery, ProjectSyncBlock } from "@/storage/workspace/ports";
 import { replayAppend } from "./append-replay";
 
 export interface ProjectAppendOptions {
@@ -25,19 +25,7 @@ export interface ProjectAppendOptions {
   readonly corruptBackup: CorruptFileBackup;
   readonly books: BookProjectRepository;
   readonly longProjects: LongProjectRepository;
-  readonly syncBlock?: ProjectSyncBlock;
-}
-
-/** The work, if any, whose files another device's changes have reached only in part. */
-export interface ProjectSyncBlock {
-  readonly blockedProjectId: string | null;
-  assertProjectWritable(projectId: string): void;
-}
-
-export interface AppendRecovery {
-  readonly recovered: boolean;
-  readonly locked: boolean;
-  readonly warnings: readonly string[];
+  readonly syncBlock: ProjectSyncBlock;
 }
 
 /**
@@ -57,10 +45,9 @@ export class ProjectAppendTransactionCoordinator {
 
   assertMutable(projectId: string): void {
     if (this.lockedProjects.has(projectId)) {
-      const message = `作品 ${projectId} 的正文追加尚未恢复，编辑已锁定。`;
-      throw new QuillmereError("storage", message);
+      throw new Error(`作品 ${projectId} 的正文追加尚未恢复，编辑已锁定。`);
     }
-    this.options.syncBlock?.assertProjectWritable(projectId);
+    this.options.syncBlock.assertProjectWritable(projectId);
   }
 
   isLocked(projectId: string): boolean {
@@ -68,19 +55,19 @@ export class ProjectAppendTransactionCoordinator {
   }
 
   lockedProjectIds(): readonly string[] {
-    const blocked = this.options.syncBlock?.blockedProjectId ?? [];
+    const blocked = this.options.syncBlock.blockedProjectId ?? [];
     return [...new Set([...this.lockedProjects].concat(blocked))];
   }
 
   syncBlocked(projectId: string): boolean {
-    return this.options.syncBlock?.blockedProjectId === projectId;
+    return this.options.syncBlock.blockedProjectId === projectId;
   }
 
   lockProject(projectId: string): void {
     this.lockedProjects.add(projectId);
   }
 
-  async recover(type: WorkspaceType, projectId: string): Promise<AppendRecovery> {
+  async recover(type: WorkspaceType, projectId: string): Promise<ProjectRecovery> {
     const path = projectAppendIntentPath(type, projectId);
     if (!(await this.options.backend.exists(path))) {
       if (!(await this.hasBackupOf(path))) return { recovered: false, locked: false, warnings: [] };
@@ -115,7 +102,7 @@ export class ProjectAppendTransactionCoordinator {
     });
   }
 
-  private keepLocked(projectId: string, warning: string): AppendRecovery {
+  private keepLocked(projectId: string, warning: string): ProjectRecovery {
     this.lockProject(projectId);
     return { recovered: false, locked: true, warnings: [warning] };
   }

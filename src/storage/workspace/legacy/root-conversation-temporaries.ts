@@ -1,14 +1,14 @@
-import { assertFileTreeEntry, type FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { WORKSPACE_ROOT } from "@/storage/files/file-tree-paths";
-import { PROJECT_CONVERSATION_FILE } from "@/storage/files/project-paths";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MAINTENANCE_FILE,
   CONVERSATION_MIGRATION_FILE,
-} from "./conversation-layout";
+} from "@/storage/conversations/conversation-layout";
+import { assertFileTreeEntry, type FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { WORKSPACE_ROOT } from "@/storage/files/file-tree-paths";
+import { CONVERSATION_FILE_NAME } from "./root-files";
 
 const CONVERSATION_FILES = [
-  PROJECT_CONVERSATION_FILE,
+  CONVERSATION_FILE_NAME,
   CONVERSATION_MIGRATION_FILE,
   CONVERSATION_MAINTENANCE_FILE,
 ];

@@ -6,11 +6,12 @@ import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { MemoryDisk } from "@/platform/memory/memory-files";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { Platform } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { smallBook } from "../../../tests/support/small-book";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../../tests/support/faults";
+import { smallBook } from "../../../../tests/support/small-book";
+import { storageOn, textsIn } from "../../../../tests/support/storage";
 import { LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy-import";
 import { FileWorkspaceRepository } from "./legacy-workspace";
+import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
 
 const THEN = "2026-01-01T00:00:00.000Z";
 const MODEL = {
@@ -85,6 +86,16 @@ describe("the first start", () => {
 });
 
 describe("the files of the first versions", () => {
+  test("lose what broken-off writes of their conversation have left, and no message", async () => {
+    const node = `conversation-data/${"a".repeat(64)}.json`;
+    const kept = ["conversation.json", node, "document.md.tmp-1", "conversation-data/x.json.tmp-1"];
+    const left = ["conversation.json.tmp-1", "conversation-migration.json.tmp-2", `${node}.tmp-3`];
+    const files = Object.fromEntries([...kept, ...left].map((path) => [path, "文"]));
+    const { backend } = storageOn(await deviceWith(files));
+    await cleanupRootConversationTemporaries(backend);
+    expect(new Set(Object.keys(await textsIn(backend)))).toEqual(new Set(kept));
+  });
+
   testEveryFault("open as those of today, wherever that was cut off", {
     before: (device) => put(device, OLD_ROOT),
     deed: (device) => legacyOn(device).bootstrap(),

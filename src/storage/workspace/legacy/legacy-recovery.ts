@@ -2,16 +2,18 @@ import type { Conversation } from "@/domain/conversation/conversation";
 import { conversationMigrationArchiveSchema } from "@/domain/conversation/conversation-files";
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { QuillmereError } from "@/domain/core/app-error";
+import { ConversationBlobStore } from "@/storage/conversations/conversation-blob-store";
+import { ConversationFileStore } from "@/storage/conversations/conversation-file-store";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MIGRATION_FILE,
+} from "@/storage/conversations/conversation-layout";
+import { manifestIn } from "@/storage/conversations/conversation-manifest";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { readValidatedJson } from "@/storage/files/validated-json";
-import { ConversationBlobStore } from "./conversation-blob-store";
-import { ConversationFileStore } from "./conversation-file-store";
-import { CONVERSATION_DATA_DIRECTORY, CONVERSATION_MIGRATION_FILE } from "./conversation-layout";
-import { manifestIn } from "./conversation-manifest";
 import { PlannedFiles } from "./planned-files";
-
-const ROOT_CONVERSATION = "conversation.json";
+import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME } from "./root-files";
 
 /** The single conversation of the first editions can't be opened; the works can. */
 export class LegacyConversationUnavailableError extends QuillmereError {
@@ -41,17 +43,17 @@ export async function restoreMissingRootConversationBlobs(
 
 async function restore(storage: Storage, manifestText: string): Promise<boolean> {
   const { backend } = storage;
-  if (await backend.exists("append-intent.json")) return false;
+  if (await backend.exists(APPEND_INTENT_FILE_NAME)) return false;
   const index = manifestIn(manifestText)?.index;
   const plan = await planFromArchive(storage);
   if (index === undefined || plan.indexHash !== index.hash) return false;
   if (!(await canRestore(backend, plan.pieces))) return false;
-  if ((await backend.read(ROOT_CONVERSATION)) !== manifestText) return false;
+  if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
 
-  await new ConversationFileStore(storage).prepare(ROOT_CONVERSATION, plan.conversation);
-  if ((await backend.read(ROOT_CONVERSATION)) !== manifestText) return false;
+  await new ConversationFileStore(storage).prepare(CONVERSATION_FILE_NAME, plan.conversation);
+  if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
   // A store that remembers nothing reads every piece.
-  await new ConversationFileStore(storage).read(ROOT_CONVERSATION, manifestText);
+  await new ConversationFileStore(storage).read(CONVERSATION_FILE_NAME, manifestText);
   return true;
 }
 
@@ -73,7 +75,7 @@ async function planFromArchive({ backend, writer }: Storage): Promise<{
   const planned = new PlannedFiles();
   const planner = new AtomicFileWriter({ backend: planned, createOperationId: () => "plan" });
   const files = new ConversationFileStore({ backend: planned, writer: planner });
-  const { raw } = await files.prepare(ROOT_CONVERSATION, conversation);
+  const { raw } = await files.prepare(CONVERSATION_FILE_NAME, conversation);
   const pieces = new Map([...planned.texts].filter(([path]) => path.startsWith(`${directory}/`)));
   return { conversation, indexHash: manifestIn(raw)?.index.hash, pieces };
 }

@@ -1,7 +1,3 @@
-/** Today's settings, for the whole app. */
-export const MODEL_FILE_NAME = "model.json";
-export const PREFERENCES_FILE_NAME = "preferences.json";
-
 /** What the first versions wrote: one document, one conversation, and an append to both under way. */
 export const DOCUMENT_FILE_NAME = "document.md";
 export const CONVERSATION_FILE_NAME = "conversation.json";

@@ -3,7 +3,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { replayAppend } from "./append-replay";
+import { replayAppend } from "@/storage/workspace/appends/append-replay";
 
 export interface AppendTransactionOptions {
   readonly backend: FileTreeBackend;
@@ -14,7 +14,7 @@ export interface AppendTransactionOptions {
   readonly intentFileName: string;
 }
 
-/** The same for the one document that the first versions kept at the workspace's root. */
+/** Finishes what the first versions had begun to append to their one document. */
 export class AppendTransactionCoordinator {
   private readonly options: AppendTransactionOptions;
   private recoveryRequired = false;

@@ -4,23 +4,21 @@ import type { ModelSettings } from "@/domain/models/model-settings";
 import { DEFAULT_DOCUMENT } from "@/domain/preferences/default-document";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { Clock, Random } from "@/platform/platform";
-import { cleanupRootConversationTemporaries } from "@/storage/conversations/root-conversation-temporaries";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { WORKSPACE_ROOT } from "@/storage/files/file-tree-paths";
 import { operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { AppendTransactionCoordinator } from "@/storage/workspace/appends/legacy-append-transaction";
-import { LegacyConversation } from "./legacy-conversation";
 import {
-  APPEND_INTENT_FILE_NAME,
-  CONVERSATION_FILE_NAME,
-  DOCUMENT_FILE_NAME,
   MODEL_FILE_NAME,
   PREFERENCES_FILE_NAME,
-} from "./root-files";
-import { SettingsFiles } from "./settings-files";
+  SettingsFiles,
+} from "@/storage/workspace/settings-files";
+import { AppendTransactionCoordinator } from "./legacy-append-transaction";
+import { LegacyConversation } from "./legacy-conversation";
+import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
+import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME, DOCUMENT_FILE_NAME } from "./root-files";
 
 export interface WorkspaceSettings {
   readonly modelSettings: ModelSettings;
@@ -52,6 +50,7 @@ export class FileWorkspaceRepository {
   private readonly conversation: LegacyConversation;
   private readonly appends: AppendTransactionCoordinator;
   private readonly queue = new ProjectOperationQueue();
+  private isTidy = false;
 
   constructor(options: { backend: FileTreeBackend; clock: Clock; random: Random }) {
     const { backend, clock, random } = options;
@@ -90,6 +89,8 @@ export class FileWorkspaceRepository {
 
   loadSettings(): Promise<WorkspaceSettings> {
     return this.inTurn(async () => {
+      // With works, a start comes no further than here. What stays is tried again.
+      if (!this.isTidy) await this.removeTemporaries().catch(() => {});
       const recoveryWarnings: string[] = [];
       return { ...(await this.settings.load(recoveryWarnings)), recoveryWarnings };
     });
@@ -155,5 +156,6 @@ export class FileWorkspaceRepository {
       if (isTemporary && kind === "file") await this.backend.delete(path);
     }
     await cleanupRootConversationTemporaries(this.backend);
+    this.isTidy = true;
   }
 }

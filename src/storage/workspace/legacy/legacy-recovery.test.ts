@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { storageOn, textsIn } from "../../../tests/support/storage";
-import { ConversationFileStore } from "./conversation-file-store";
+import { ConversationFileStore } from "@/storage/conversations/conversation-file-store";
+import { storageOn, textsIn } from "../../../../tests/support/storage";
 import { restoreMissingRootConversationBlobs } from "./legacy-recovery";
 
 const PATH = "conversation.json";

@@ -8,7 +8,10 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { safeParse } from "@/domain/core/schema";
-import type { ConversationFile } from "@/storage/conversations/conversation-file-store";
+import {
+  type ConversationFile,
+  WITHOUT_COLLECTION,
+} from "@/storage/conversations/conversation-file-store";
 import { isDamagedManifest } from "@/storage/conversations/conversation-manifest";
 import {
   ConversationRepository,
@@ -17,7 +20,7 @@ import {
 import {
   LegacyConversationUnavailableError,
   restoreMissingRootConversationBlobs,
-} from "@/storage/conversations/legacy-recovery";
+} from "./legacy-recovery";
 import { CONVERSATION_FILE_NAME } from "./root-files";
 
 const PATH = CONVERSATION_FILE_NAME;
@@ -81,8 +84,7 @@ export class LegacyConversation {
     if (wasInterrupted) warnings.push("上次执行已中断，已保存的内容已保留。");
     const isOlder = !stored.segmented && allConversationMessages(conversation).length > 0;
     if (wasInterrupted || isOlder) {
-      const withoutCollection = { collectGarbage: false, maintenance: true }; // it follows
-      conversation = await files.write(PATH, conversation, withoutCollection);
+      conversation = await files.write(PATH, conversation, WITHOUT_COLLECTION);
     }
     warnings.push(...(await files.collectGarbage(PATH)));
     return conversation;
