@@ -12,57 +12,19 @@ const store = composeApp({
 export const app = {
   async start() {
     await store.getState().initialize();
-    const { phase, recoveryWarnings, workspaceTrees, document, conversation } = store.getState();
-    return {
-      phase,
-      recoveryWarnings,
-      works: workspaceTrees.map(({ label }) => label),
-      document,
-      messages: conversation.messages.map(({ content, status }) => `${status}: ${content}`),
-    };
+    const { phase, recoveryWarnings, document } = store.getState();
+    return { phase, recoveryWarnings, document };
   },
 
-  createWork: (workspaceType: "short" | "script" | "long", title: string) =>
-    store.getState().createWorkspace({ workspaceType, title }),
+  createNovel: (title: string) =>
+    store.getState().createWorkspace({ workspaceType: "long", title }),
 
-  async write(text: string) {
-    store.getState().updateDocument(text);
-    await store.getState().flushPending();
-  },
-
-  async renameFirstChapter(title: string) {
-    const projectId = store.getState().activeDocument?.projectId ?? "";
-    const structure = await store.getState().loadWorkspaceLongStructure(projectId);
-    const [chapter] = structure?.chapterCards ?? [];
-    if (!structure || !chapter) throw new Error("No novel is open.");
-    const change = {
-      type: "update-chapter",
-      chapterCardId: chapter.id,
-      expectedTitle: chapter.title,
-      expectedPrimaryArcId: chapter.primaryArcId,
-      title,
-      primaryArcId: chapter.primaryArcId,
-    } as const;
-    await store.getState().mutateWorkspaceLongStructure(projectId, structure.revision, change);
-    if (store.getState().lastError) throw new Error(store.getState().lastError?.message);
-  },
-
-  /** As a run does it: the last message grows, and is saved every now and then. */
-  async streamReply(words: readonly string[]) {
-    const { conversation } = store.getState();
-    const createdAt = new Date().toISOString();
-    for (let said = 1; said <= words.length; said += 1) {
-      const content = words.slice(0, said).join("");
-      const reply = {
-        id: "reply",
-        role: "assistant",
-        status: said < words.length ? "streaming" : "complete",
-        content,
-        createdAt,
-        proposalIds: [],
-      } as const;
-      store.setState({ conversation: { ...conversation, messages: [reply] } });
+  /** Writes one sentence after the other for ever, and tells of each that was shown as saved. */
+  async writeOn() {
+    for (let sentence = 1; ; sentence += 1) {
+      store.getState().updateDocument(`${"雨".repeat(20_000)}${sentence}`);
       await store.getState().flushPending();
+      if (store.getState().saveState === "saved") console.info(`saved ${sentence}`);
     }
   },
 };
