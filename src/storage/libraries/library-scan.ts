@@ -9,6 +9,7 @@ import {
   type FileTreeBackend,
   type FileTreeEntry,
 } from "@/storage/files/file-tree-backend";
+import { withReason } from "@/storage/files/with-reason";
 import { KnownManifests, openCatalogProjectSafely } from "./library-opening";
 
 export interface ScannedCatalogProject {
@@ -90,8 +91,4 @@ function isIn(parent: string, entry: FileTreeEntry, warnings: string[]): boolean
     warnings.push(withReason(`目录“${parent}”中有无法读取的项目`, failure));
     return false;
   }
-}
-
-function withReason(warning: string, failure: unknown): string {
-  return failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`;
 }

@@ -241,7 +241,7 @@ test("a scan names the novels that it can't open and leaves their files alone", 
     projects: [{ manifest: { id: ID } }],
     warnings: [
       `长篇目录 longbook_copy 与清单 ID ${ID} 不一致，已跳过注册。`,
-      expect.stringContaining("JSON"),
+      expect.stringMatching(/^无法读取长篇作品：longbook_torn：.*JSON/),
     ],
   });
   expect(await textsIn(backend)).toEqual(before);

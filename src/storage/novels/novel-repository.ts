@@ -39,6 +39,7 @@ import {
 } from "@/storage/files/project-paths";
 import { createStagedProject } from "@/storage/files/staged-project";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+import { withReason } from "@/storage/files/with-reason";
 import { listWorkFolders } from "@/storage/files/work-folders";
 import type { LongProjectAccess } from "./novel-opening";
 import { NovelRecords } from "./novel-records";
@@ -247,7 +248,7 @@ export class LongProjectRepository {
       if (id === name) return await this.records.complete(name, novel);
       return `长篇目录 ${name} 与清单 ID ${id} 不一致，已跳过注册。`;
     } catch (failure) {
-      return failure instanceof Error ? failure.message : `无法读取长篇作品：${name}`;
+      return withReason(`无法读取长篇作品：${name}`, failure);
     }
   }
 

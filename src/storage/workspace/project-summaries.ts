@@ -5,6 +5,7 @@ import type {
   CatalogProjectSummary,
   LongProjectSummary,
 } from "@/domain/workspace/project-summaries";
+import { withReason } from "@/storage/files/with-reason";
 
 export interface StoredNovel {
   readonly manifest: LongProjectManifest;
@@ -56,7 +57,7 @@ function orWarn<T>(warning: string, warnings: string[], summarize: () => T): T |
   try {
     return summarize();
   } catch (failure) {
-    warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
+    warnings.push(withReason(warning, failure));
     return [];
   }
 }

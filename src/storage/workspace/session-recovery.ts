@@ -5,6 +5,7 @@ import type { WorkspaceSession } from "@/domain/workspace/session";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { ListedFiles } from "@/storage/files/listed-files";
 import { selectionFilePath } from "@/storage/files/project-paths";
+import { withReason } from "@/storage/files/with-reason";
 import {
   type ActiveSelection,
   type SessionRepository,
@@ -104,8 +105,7 @@ export class WorkspaceSessionRecovery {
       warnings.push(...loaded.warnings);
       return loaded.active;
     } catch (failure) {
-      const warning = `无法打开作品文档 ${selection.title}`;
-      warnings.push(failure instanceof Error ? `${warning}：${failure.message}` : `${warning}。`);
+      warnings.push(withReason(`无法打开作品文档 ${selection.title}`, failure));
       const failed = (failures.get(selection.projectId) ?? 0) + 1;
       failures.set(
         selection.projectId,
