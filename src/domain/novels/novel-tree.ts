@@ -1,3 +1,4 @@
+import { byId } from "@/domain/core/by-id";
 import { grouped } from "@/domain/core/grouped";
 import { inOrder } from "@/domain/core/in-order";
 import { oncePer } from "@/domain/core/once-per";
@@ -7,7 +8,7 @@ import {
   projectNodeId,
   type WorkspaceTreeNode,
 } from "@/domain/core/tree-node";
-import type { LongChapterFiles } from "./chapters";
+import { type LongChapterFiles, placesOfChapterFiles } from "./chapters";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongProjectManifest } from "./long-manifest";
@@ -43,23 +44,33 @@ const sectionsOf = oncePer((index: LongWorkspaceIndex): readonly WorkspaceTreeNo
   ];
 });
 
+/** All that the tree shows of one chapter, and what it was made of beside the chapter's files. */
+interface ChapterNodes {
+  readonly title: string;
+  readonly isSealed: boolean;
+  readonly card: WorkspaceTreeNode;
+  readonly body: WorkspaceTreeNode;
+  readonly continuity: WorkspaceTreeNode;
+}
+
 /** Most nodes of a novel are these: a chapter that stays the same keeps its own. */
-const continuityNodes = new WeakMap<
-  LongChapterFiles,
-  { readonly readOnly: boolean; readonly nodes: readonly WorkspaceTreeNode[] }
->();
+const knownChapters = new WeakMap<LongChapterFiles, ChapterNodes>();
 
 const NO_CHILDREN: readonly WorkspaceTreeNode[] = [];
 
 class TreeSections {
   private readonly index: LongWorkspaceIndex;
-  private readonly filesOfChapter: ReadonlyMap<string, LongChapterFiles>;
+  /** In the order of the index's chapter files. */
+  private readonly chapters: readonly ChapterNodes[];
   private readonly chaptersOf: ListsBy<LongChapterCard>;
 
   constructor(index: LongWorkspaceIndex) {
     const { chapterCards } = index.plot;
     this.index = index;
-    this.filesOfChapter = new Map(index.chapters.map((files) => [files.chapterCardId, files]));
+    const cards = byId(chapterCards);
+    this.chapters = index.chapters.map((files) =>
+      this.chapter(files, cards.get(files.chapterCardId)?.title ?? files.chapterCardId),
+    );
     this.chaptersOf = listsBy(
       chapterCards.toSorted((a, b) => a.narrativeOrder - b.narrativeOrder),
       ({ volumeId }) => volumeId,
@@ -124,13 +135,8 @@ class TreeSections {
   }
 
   continuity(): WorkspaceTreeNode {
-    const { chapters, ledger, plot } = this.index;
-    const titles = new Map(plot.chapterCards.map(({ id, title }) => [id, title]));
-    const groups = chapters.map((chapter) => {
-      const id = chapter.chapterCardId;
-      return this.group(`continuity:${id}`, titles.get(id) ?? id, this.continuityOf(chapter));
-    });
-    return this.group("continuity", "连续性账本", groups, badge(ledger.commits.length));
+    const groups = this.chapters.map(({ continuity }) => continuity);
+    return this.group("continuity", "连续性账本", groups, badge(this.index.ledger.commits.length));
   }
 
   private arcsByVolume(): readonly WorkspaceTreeNode[] {
@@ -151,15 +157,11 @@ class TreeSections {
     );
   }
 
-  /** The author orders the chapters of a volume, but for those that the ledger has recorded. */
   private chaptersByVolume(role: "card" | "body"): readonly WorkspaceTreeNode[] {
     const key = role === "card" ? "card-volume" : "draft-volume";
-    const chapterNode = ({ id, title }: LongChapterCard): readonly WorkspaceTreeNode[] => {
-      const files = this.filesOfChapter.get(id);
-      if (!files) return [];
-      const node = this.document(files[role], title);
-      return [files.commitId === null ? node : { ...node, orderLocked: true }];
-    };
+    const places = placesOfChapterFiles(this.index.chapters);
+    const chapterNode = ({ id }: LongChapterCard) =>
+      this.chapters[places.get(id) ?? -1]?.[role] ?? [];
     return this.index.plot.volumes.map(({ id, title }) =>
       this.group(`${key}:${id}`, title, this.chaptersOf(id).flatMap(chapterNode), {
         reorderableChildren: true,
@@ -167,13 +169,32 @@ class TreeSections {
     );
   }
 
-  private continuityOf(chapter: LongChapterFiles): readonly WorkspaceTreeNode[] {
-    const readOnly = isLongChapterContinuityReadOnly(this.index, chapter);
-    const known = continuityNodes.get(chapter);
-    if (known?.readOnly === readOnly) return known.nodes;
+  private chapter(files: LongChapterFiles, title: string): ChapterNodes {
+    const isSealed = isLongChapterContinuityReadOnly(this.index, files);
+    const known = knownChapters.get(files);
+    if (known?.title === title && known.isSealed === isSealed) return known;
+    // The author orders the chapters of a volume, but for those that the ledger has recorded.
+    const inVolume = (node: WorkspaceTreeNode): WorkspaceTreeNode =>
+      files.commitId === null ? node : { ...node, orderLocked: true };
+    const nodes = {
+      title,
+      isSealed,
+      card: inVolume(this.document(files.card, title)),
+      body: inVolume(this.document(files.body, title)),
+      continuity: this.group(
+        `continuity:${files.chapterCardId}`,
+        title,
+        this.continuityOf(files, isSealed),
+      ),
+    };
+    knownChapters.set(files, nodes);
+    return nodes;
+  }
+
+  private continuityOf(chapter: LongChapterFiles, readOnly: boolean): readonly WorkspaceTreeNode[] {
     const file = (reference: LongWorkspaceFileReference, title: string) =>
       this.document(reference, title, readOnly);
-    const nodes = [
+    return [
       file(chapter.characterState, "章末人物状态"),
       file(chapter.handoff, "下一章接续包"),
       file(chapter.foreshadowingChanges, "伏笔变化"),
@@ -183,8 +204,6 @@ class TreeSections {
         file(history, "人物历史轨迹"),
       ]),
     ];
-    continuityNodes.set(chapter, { readOnly, nodes });
-    return nodes;
   }
 
   private view(entityId: string, title: string): WorkspaceTreeNode {
