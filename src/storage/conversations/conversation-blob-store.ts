@@ -1,3 +1,8 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import { parse, safeParse } from "@/domain/core/schema";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { assertSafeWorkspacePath, joinWorkspacePath } from "@/storage/files/file-tree-paths";
 import {
   CONVERSATION_BLOB_BRANCH_SIZE,
   CONVERSATION_BLOB_CHUNK_UNITS,
@@ -7,12 +12,7 @@ import {
   type ConversationBlobReference,
   conversationBlobNodeSchema,
   conversationBlobReferenceSchema,
-} from "@/domain/conversation/conversation-blobs";
-import { QuillmereError } from "@/domain/core/app-error";
-import { parse, safeParse } from "@/domain/core/schema";
-import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { assertSafeWorkspacePath, joinWorkspacePath } from "@/storage/files/file-tree-paths";
+} from "./conversation-blobs";
 import { NodeDigests } from "./node-digests";
 
 const WRITING_FAILED = "会话分块无法保存，请释放存储空间后重试。";

@@ -4,20 +4,17 @@ import {
   type ConversationSession,
   conversationSchema,
 } from "@/domain/conversation/conversation";
-import type {
-  ConversationBlobNode,
-  ConversationBlobReference,
-} from "@/domain/conversation/conversation-blobs";
+import { activeConversationSession } from "@/domain/conversation/sessions";
+import { QuillmereError } from "@/domain/core/app-error";
+import { parse } from "@/domain/core/schema";
+import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
+import type { ConversationBlobNode, ConversationBlobReference } from "./conversation-blobs";
 import {
   type StoredConversationIndex,
   type StoredConversationSession,
   storedConversationIndexSchema,
   storedConversationSessionSchema,
-} from "@/domain/conversation/conversation-files";
-import { activeConversationSession } from "@/domain/conversation/sessions";
-import { QuillmereError } from "@/domain/core/app-error";
-import { parse } from "@/domain/core/schema";
-import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
+} from "./conversation-files";
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
 import { WeightedCache } from "./weighted-cache";

@@ -1,10 +1,4 @@
 import type { Conversation } from "@/domain/conversation/conversation";
-import {
-  type ConversationMaintenanceMarker,
-  type ConversationMigrationArchive,
-  conversationMaintenanceSchema,
-  conversationMigrationArchiveSchema,
-} from "@/domain/conversation/conversation-files";
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
@@ -17,6 +11,12 @@ import {
 import { readValidatedJson } from "@/storage/files/validated-json";
 import { ConversationBlobStore } from "./conversation-blob-store";
 import { ConversationCodec, nodesOf, type StoredConversation } from "./conversation-codec";
+import {
+  type ConversationMaintenanceMarker,
+  type ConversationMigrationArchive,
+  conversationMaintenanceSchema,
+  conversationMigrationArchiveSchema,
+} from "./conversation-files";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MAINTENANCE_FILE,

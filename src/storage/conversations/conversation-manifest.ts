@@ -1,10 +1,10 @@
-import type { ConversationBlobReference } from "@/domain/conversation/conversation-blobs";
+import { safeParse } from "@/domain/core/schema";
+import { jsonIn } from "@/storage/files/validated-json";
+import type { ConversationBlobReference } from "./conversation-blobs";
 import {
   type ConversationFileManifest,
   conversationFileManifestSchema,
-} from "@/domain/conversation/conversation-files";
-import { safeParse } from "@/domain/core/schema";
-import { jsonIn } from "@/storage/files/validated-json";
+} from "./conversation-files";
 
 export function manifestTextOf(index: ConversationBlobReference): string {
   const manifest = { schemaVersion: 5, format: "quillmere.conversation", index };

@@ -1,6 +1,6 @@
-import type { ConversationBlobReference } from "@/domain/conversation/conversation-blobs";
-import type { EncodedValue } from "@/domain/conversation/conversation-files";
 import { QuillmereError } from "@/domain/core/app-error";
+import type { ConversationBlobReference } from "./conversation-blobs";
+import type { EncodedValue } from "./conversation-files";
 
 /** Longer texts lie in files of their own. */
 const LONGEST_INLINE_TEXT = 1024;

@@ -1,11 +1,11 @@
 import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-message";
-import type { ConversationBlobReference } from "@/domain/conversation/conversation-blobs";
+import { parse } from "@/domain/core/schema";
+import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
+import type { ConversationBlobReference } from "./conversation-blobs";
 import {
   type StoredConversationMessage,
   storedConversationMessageSchema,
-} from "@/domain/conversation/conversation-files";
-import { parse } from "@/domain/core/schema";
-import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
+} from "./conversation-files";
 import { decodeValue, encodeValue, longTextsIn, textReferencesIn } from "./encoded-values";
 
 /** A record as it lies on disk. */

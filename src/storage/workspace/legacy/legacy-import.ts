@@ -1,6 +1,6 @@
 import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
 import { conversationSessions } from "@/domain/conversation/sessions";
-import { DEFAULT_DOCUMENT } from "@/domain/preferences/default-document";
+import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { readConversationFile } from "@/storage/conversations/conversation-reader";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/file-tree-backend";

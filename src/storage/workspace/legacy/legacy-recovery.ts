@@ -1,9 +1,9 @@
 import type { Conversation } from "@/domain/conversation/conversation";
-import { conversationMigrationArchiveSchema } from "@/domain/conversation/conversation-files";
 import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
 import { QuillmereError } from "@/domain/core/app-error";
 import { ConversationBlobStore } from "@/storage/conversations/conversation-blob-store";
 import { ConversationFileStore } from "@/storage/conversations/conversation-file-store";
+import { conversationMigrationArchiveSchema } from "@/storage/conversations/conversation-files";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MIGRATION_FILE,

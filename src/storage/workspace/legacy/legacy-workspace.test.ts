@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
 import { type Conversation, createEmptyConversation } from "@/domain/conversation/conversation";
 import { DEFAULT_MODEL_SETTINGS } from "@/domain/models/model-settings";
-import { DEFAULT_DOCUMENT } from "@/domain/preferences/default-document";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
+import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { MemoryDisk } from "@/platform/memory/memory-files";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { Platform } from "@/platform/platform";

@@ -1,8 +1,8 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import type { ModelSettings } from "@/domain/models/model-settings";
-import { DEFAULT_DOCUMENT } from "@/domain/preferences/default-document";
 import type { UserPreferences } from "@/domain/preferences/preferences";
+import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import type { Clock, Random } from "@/platform/platform";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
