@@ -1,5 +1,5 @@
 import { type ComponentProps, useState } from "react";
-import { TextInput, View } from "react-native";
+import { TextInput, View, type ViewStyle } from "react-native";
 import { useComponentTheme } from "./component-theme";
 import { growingField } from "./growing-field";
 
@@ -8,12 +8,13 @@ export function FormTextInput({
   onFocus,
   onBlur,
   style,
+  frameStyle,
   ...field
-}: ComponentProps<typeof TextInput>) {
+}: ComponentProps<typeof TextInput> & { readonly frameStyle?: ViewStyle }) {
   const { colors, styles } = useComponentTheme();
   const [focused, setFocused] = useState(false);
   return (
-    <View style={[styles.inputFrame, focused && styles.inputFrameFocused]}>
+    <View style={[styles.inputFrame, frameStyle, focused && styles.inputFrameFocused]}>
       <TextInput
         placeholderTextColor={colors.faint}
         {...field}

@@ -1,8 +1,10 @@
 import type { ReactNode } from "react";
-import { StyleSheet, Text, View } from "react-native";
+import { ActivityIndicator, StyleSheet, Text, View } from "react-native";
 import { useAppStore } from "@/ui/app-store";
 import { IconButton } from "@/ui/kit/icon-button";
 import { ModalLayer } from "@/ui/kit/modal-layer";
+import { useLasting } from "@/ui/kit/use-lasting";
+import { useTheme } from "@/ui/theme/theme-provider";
 import { useStructureStyles } from "./structure-styles";
 
 interface StructureDialogProps {
@@ -23,8 +25,10 @@ export function StructureDialog({
   closeLabel,
   onClose,
 }: StructureDialogProps) {
+  const { colors } = useTheme();
   const styles = useStructureStyles();
   const busy = useAppStore((app) => app.isSwitchingWorkspace);
+  const looksBusy = useLasting(busy); // in a long novel, a moved row is a while in coming
   const title = `${projectTitle} · 结构管理`;
   const close = () => {
     if (!busy) onClose();
@@ -39,6 +43,7 @@ export function StructureDialog({
               {title}
             </Text>
           </View>
+          {looksBusy && <ActivityIndicator aria-label="保存中" color={colors.muted} />}
           <IconButton
             compact
             icon="close"

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from "react";
-import { ScrollView, Text, View } from "react-native";
-import { FieldLabel } from "@/ui/kit/field-label";
+import { Text, View } from "react-native";
 import { FormActions } from "@/ui/kit/form-actions";
-import { FormTextInput } from "@/ui/kit/form-text-input";
+import { TitleField } from "@/ui/workspace/projects/title-field";
+import { StructurePage } from "./structure-page";
 import { useStructureStyles } from "./structure-styles";
 
 interface StructureEntryFormProps {
@@ -20,8 +20,6 @@ interface StructureEntryFormProps {
   /** Further fields, below the name. */
   readonly children?: ReactNode;
 }
-
-const MAX_TITLE_LENGTH = 256;
 
 /** Takes the place of a list while one of its entries is made or edited. */
 export function StructureEntryForm({
@@ -42,11 +40,7 @@ export function StructureEntryForm({
     if (canSave && !pending) onSubmit(title);
   };
   return (
-    <ScrollView
-      keyboardShouldPersistTaps="handled"
-      style={styles.content}
-      contentContainerStyle={styles.form}
-    >
+    <StructurePage>
       <View style={styles.formHeading}>
         <Text role="heading" style={styles.formTitle}>
           {initialTitle === undefined ? "新建" : "编辑"}
@@ -54,19 +48,14 @@ export function StructureEntryForm({
         </Text>
         <Text style={styles.formDescription}>{description}</Text>
       </View>
-      <View>
-        <FieldLabel hint={`最多 ${MAX_TITLE_LENGTH} 字`}>名称</FieldLabel>
-        <FormTextInput
-          autoFocus
-          aria-label={`${kind}名称`}
-          maxLength={MAX_TITLE_LENGTH}
-          returnKeyType="done"
-          editable={!pending}
-          value={text}
-          onChangeText={setText}
-          onSubmitEditing={submit}
-        />
-      </View>
+      <TitleField
+        label="名称"
+        aria-label={`${kind}名称`}
+        editable={!pending}
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={submit}
+      />
       {children}
       <FormActions
         confirmLabel="保存"
@@ -75,6 +64,6 @@ export function StructureEntryForm({
         onConfirm={submit}
         onCancel={onCancel}
       />
-    </ScrollView>
+    </StructurePage>
   );
 }

@@ -57,6 +57,7 @@ export function StructureList<Entry extends { readonly id: string }>({
           }
           ListFooterComponent={<Text style={styles.footnote}>{footnote}</Text>}
           ListFooterComponentStyle={layout.foot}
+          windowSize={5} // in screens; each change draws all these rows twice, as busy and as done
           keyboardShouldPersistTaps="handled"
           style={styles.content}
           contentContainerStyle={layout.content}

@@ -61,7 +61,6 @@ export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
     },
     count: { ...typography.micro, color: colors.faint },
 
-    list: { gap: spacing.sm },
     row: {
       gap: spacing.xxs,
       paddingLeft: spacing.md,
@@ -93,20 +92,11 @@ export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
     emptyDescription: { ...typography.micro, color: colors.faint },
 
     cover: { ...StyleSheet.absoluteFill, backgroundColor: colors.surface },
-    form: { gap: spacing.lg, padding: spacing.lg },
     formHeading: { gap: spacing.xxs },
     formTitle: { ...typography.title, color: colors.ink },
     formDescription: { ...typography.caption, lineHeight: 19, color: colors.muted },
     formAction: { flex: 1, minWidth: 0 },
     formatOptions: { gap: spacing.sm },
-    multilineInput: { minHeight: 104, lineHeight: 20, textAlignVertical: "top" },
-    // A long text scrolls inside, above its button.
-    writingContextInput: {
-      minHeight: 280,
-      maxHeight: 420,
-      lineHeight: 20,
-      textAlignVertical: "top",
-    },
     tooLong: { ...typography.caption, marginTop: spacing.xs, color: colors.danger },
   });
 }

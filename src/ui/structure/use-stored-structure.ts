@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { currentState } from "@/ui/app-store";
+import { reasonOr } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { useKeptFocus } from "./use-kept-focus";
 
@@ -63,9 +63,4 @@ export function useStoredStructure<Snapshot>({
   }
 
   return { snapshot, pending, change };
-}
-
-/** What the store says about its last failure. */
-export function reasonOr(fallback: string): string {
-  return currentState().lastError?.message ?? fallback;
 }

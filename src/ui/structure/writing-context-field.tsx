@@ -1,6 +1,5 @@
-import { Text, View } from "react-native";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
+import { Text } from "react-native";
+import { LongTextField } from "./long-text-field";
 import { useStructureStyles } from "./structure-styles";
 
 interface WritingContextFieldProps {
@@ -28,23 +27,21 @@ export function WritingContextField({
 }: WritingContextFieldProps) {
   const styles = useStructureStyles();
   return (
-    <View>
-      <FieldLabel hint={`${count} / ${maxCount} 字符`}>{label}</FieldLabel>
-      <FormTextInput
-        multiline
-        aria-label={accessibilityLabel}
-        placeholder={placeholder}
-        spellCheck={false}
-        editable={editable}
-        value={text}
-        onChangeText={onChange}
-        style={styles.writingContextInput}
-      />
+    <LongTextField
+      label={label}
+      hint={`${count} / ${maxCount} 字符`}
+      aria-label={accessibilityLabel}
+      placeholder={placeholder}
+      spellCheck={false}
+      editable={editable}
+      value={text}
+      onChangeText={onChange}
+    >
       {count > maxCount && (
         <Text role="alert" style={styles.tooLong}>
           已超过最大字符数，请精简后保存。
         </Text>
       )}
-    </View>
+    </LongTextField>
   );
 }

@@ -1,10 +1,7 @@
 import { useState } from "react";
-import { View } from "react-native";
 import type { BookPlotStage } from "@/domain/books/book-manifest";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
+import { LongTextField } from "@/ui/structure/long-text-field";
 import { StructureEntryForm } from "@/ui/structure/structure-entry-form";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
 
 interface WorkspacePlotStageFormProps {
   /** Nothing for a new one. */
@@ -22,7 +19,6 @@ export function WorkspacePlotStageForm({
   onCancel,
   onSubmit,
 }: WorkspacePlotStageFormProps) {
-  const styles = useStructureStyles();
   const stored = initialStage?.description ?? "";
   const [text, setText] = useState(stored);
   const description = text.trim();
@@ -36,21 +32,16 @@ export function WorkspacePlotStageForm({
       onCancel={onCancel}
       onSubmit={(title) => onSubmit(title, description)}
     >
-      <View>
-        <FieldLabel hint={`${description.length.toLocaleString()} / ${MAX_DESCRIPTION_LENGTH}`}>
-          说明
-        </FieldLabel>
-        <FormTextInput
-          multiline
-          aria-label="剧情结构说明"
-          placeholder="例如：明确冲突升级、转折与信息揭示。"
-          maxLength={Math.max(MAX_DESCRIPTION_LENGTH, stored.length)} // a field cuts what is longer
-          editable={!pending}
-          value={text}
-          onChangeText={setText}
-          style={styles.multilineInput}
-        />
-      </View>
+      <LongTextField
+        label="说明"
+        hint={`${description.length.toLocaleString()} / ${MAX_DESCRIPTION_LENGTH}`}
+        aria-label="剧情结构说明"
+        placeholder="例如：明确冲突升级、转折与信息揭示。"
+        maxLength={Math.max(MAX_DESCRIPTION_LENGTH, stored.length)} // a field cuts what is longer
+        editable={!pending}
+        value={text}
+        onChangeText={setText}
+      />
     </StructureEntryForm>
   );
 }

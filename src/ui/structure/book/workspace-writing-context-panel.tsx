@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { ScrollView } from "react-native";
 import {
   BOOK_WRITING_CONTEXT_MAX_CHARACTERS,
   bookWritingContextCharacterCount,
@@ -9,7 +8,7 @@ import { AppButton } from "@/ui/kit/app-button";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { StructureIntro } from "@/ui/structure/structure-intro";
 import { StructureLoading } from "@/ui/structure/structure-loading";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { StructurePage } from "@/ui/structure/structure-page";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import { WritingContextField } from "@/ui/structure/writing-context-field";
 import type { BookTarget } from "./book-target";
@@ -63,16 +62,11 @@ interface WritingContextEditorProps {
 }
 
 function WritingContextEditor({ label, stored, saving, onSave }: WritingContextEditorProps) {
-  const styles = useStructureStyles();
   const busy = useAppStore((app) => app.isSwitchingWorkspace);
   const [draft, setDraft] = useState(stored);
   const count = bookWritingContextCharacterCount(draft);
   return (
-    <ScrollView
-      keyboardShouldPersistTaps="handled"
-      style={styles.content}
-      contentContainerStyle={styles.contentContainer}
-    >
+    <StructurePage>
       <StructureIntro
         title={label}
         description="这里保存本作品长期有效的创作方法与约束。智能体每轮发送前都会读取本项目的 AGENTS.md。"
@@ -93,6 +87,6 @@ function WritingContextEditor({ label, stored, saving, onSave }: WritingContextE
         loading={saving}
         onPress={() => onSave(draft)}
       />
-    </ScrollView>
+    </StructurePage>
   );
 }

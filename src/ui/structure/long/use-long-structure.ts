@@ -1,7 +1,7 @@
 import type { LongStructureMutation } from "@/domain/novels/changes/structure-mutations";
-import { currentState } from "@/ui/app-store";
+import { currentState, reasonOr } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
-import { reasonOr, useStoredStructure } from "@/ui/structure/use-stored-structure";
+import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import { type WorldbuildingLoadImpact, worldbuildingLoadImpact } from "./worldbuilding-load";
 
 /** Applies a change and tells the author how it went; true when it is stored. */

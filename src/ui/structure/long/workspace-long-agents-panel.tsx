@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
 import {
   LONG_AGENTS_MD_MAX_CHARACTERS,
   longAgentsMdCharacterCount,
@@ -11,6 +11,7 @@ import {
 } from "@/domain/novels/long-writing-context";
 import { AppButton } from "@/ui/kit/app-button";
 import { StructureIntro } from "@/ui/structure/structure-intro";
+import { StructurePage } from "@/ui/structure/structure-page";
 import { useStructureStyles } from "@/ui/structure/structure-styles";
 import { WritingContextField } from "@/ui/structure/writing-context-field";
 import { radii, spacing } from "@/ui/theme/design-tokens";
@@ -50,11 +51,7 @@ export function WorkspaceLongAgentsPanel({
   };
 
   return (
-    <ScrollView
-      keyboardShouldPersistTaps="handled"
-      style={structure.content}
-      contentContainerStyle={structure.contentContainer}
-    >
+    <StructurePage>
       <StructureIntro
         title="长篇上下文"
         description="说明世界观、人物、剧情设计、正文与连续性账本五个阶段的职责；内容保存在本书 AGENTS.md。"
@@ -100,7 +97,7 @@ export function WorkspaceLongAgentsPanel({
         loading={pending}
         onPress={() => void onSave(draft)}
       />
-    </ScrollView>
+    </StructurePage>
   );
 }
 

@@ -1,7 +1,6 @@
-import { ScrollView } from "react-native";
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import { StructureIntro } from "@/ui/structure/structure-intro";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { StructurePage } from "@/ui/structure/structure-page";
 import { LongFeatureSetting } from "./long-feature-setting";
 import type { OnMutation } from "./use-long-structure";
 
@@ -35,9 +34,8 @@ export function WorkspaceLongFeaturePanel({
   pending,
   onMutation,
 }: WorkspaceLongFeaturePanelProps) {
-  const styles = useStructureStyles();
   return (
-    <ScrollView style={styles.content} contentContainerStyle={styles.contentContainer}>
+    <StructurePage>
       <StructureIntro
         title="功能配置"
         description="保存与 Quillmere Web 相同的三类长篇条目布局；移动端目录始终保留可访问入口。"
@@ -55,6 +53,6 @@ export function WorkspaceLongFeaturePanel({
           }
         />
       ))}
-    </ScrollView>
+    </StructurePage>
   );
 }

@@ -5,11 +5,15 @@ import { FormTextInput } from "@/ui/kit/form-text-input";
 
 const MAX_TITLE_LENGTH = 256;
 
-/** Where a work gets its name; the keyboard's "done" submits it. */
-export function TitleField(field: ComponentProps<typeof FormTextInput>) {
+interface TitleFieldProps extends ComponentProps<typeof FormTextInput> {
+  readonly label?: string;
+}
+
+/** Where a work or a part of it gets its name; the keyboard's "done" submits it. */
+export function TitleField({ label = "作品名称", ...field }: TitleFieldProps) {
   return (
     <View>
-      <FieldLabel hint={`最多 ${MAX_TITLE_LENGTH} 字`}>作品名称</FieldLabel>
+      <FieldLabel hint={`最多 ${MAX_TITLE_LENGTH} 字`}>{label}</FieldLabel>
       <FormTextInput
         autoFocus
         autoCorrect

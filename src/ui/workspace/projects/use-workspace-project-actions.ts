@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { currentState, useAppStore } from "@/ui/app-store";
+import { reasonOr, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { quotedTitle } from "@/ui/kit/quoted-title";
 import type { WorkspaceMenuAnchor } from "./menu-position";
@@ -34,7 +34,7 @@ export function useWorkspaceProjectActions(busy: boolean) {
       setDialog(null);
       showSuccess(success);
     } else {
-      showError(currentState().lastError?.message ?? failure);
+      showError(reasonOr(failure));
     }
   };
 
