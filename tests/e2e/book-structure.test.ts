@@ -3,6 +3,7 @@ import { describe, expect, inject, test } from "vitest";
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/book-manifest";
 import { withAppFiles } from "../support/app-files";
 import { browserForTests } from "../support/browser";
+import { fillDisk, holdDisk } from "../support/page-disk";
 import { smallBook } from "../support/small-book";
 
 const browser = browserForTests();
@@ -121,6 +122,41 @@ describe("the plot stages of a short story", () => {
   });
 });
 
+test("the structure can't be left while a change is being saved", async () => {
+  const page = await openStructure(await deviceWithBook());
+  await tab(page, "剧情结构管理").click();
+  await button(page, "下移剧情设计").waitFor();
+  const freeDisk = await holdDisk(page);
+  await button(page, "下移剧情设计").click();
+  await page.getByRole("progressbar", { name: "保存中" }).waitFor();
+  expect(await tab(page, "人物结构管理").isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+  await page.mouse.click(5, 5);
+  await page.goBack();
+  await freeDisk();
+  await tells(page, "成功：剧情结构顺序已更新。");
+  await page.goBack();
+  await tab(page, "剧情结构管理").waitFor({ state: "detached" });
+  await button(page, "雨夜来客更多操作").waitFor();
+});
+
+test("a long text never pushes the button that saves it out of a small screen", async () => {
+  const page = await openStructure(await deviceWithBook());
+  await page.setViewportSize({ width: 360, height: 640 });
+  const isInSight = (name: string) =>
+    button(page, name).evaluate((it) => {
+      const { left, bottom, width } = it.getBoundingClientRect();
+      return it.contains(document.elementFromPoint(left + width / 2, bottom - 2));
+    });
+  await tab(page, "短篇上下文").click();
+  await field(page, "短篇上下文内容").fill("雨。\n".repeat(300));
+  expect(await isInSight("保存短篇上下文")).toBe(true);
+  await tab(page, "剧情结构管理").click();
+  await button(page, "编辑剧情设计").click();
+  await field(page, "剧情结构说明").fill("雨。\n".repeat(300));
+  expect(await isInSight("保存")).toBe(true);
+});
+
 describe("the characters of a short story", () => {
   const convert = async (page: Page, to: string) => {
     await format(page, to).click();
@@ -153,8 +189,8 @@ describe("the characters of a short story", () => {
     expect(text.texts.人物设计).toBe(`# Anna\n\n# 人物设定\n\n${CHARACTERS.trim()}`);
   });
 
-  test("stay in place in a long list while one of them is edited", async () => {
-    const page = await openStructure(await deviceWithBook(bookWithCharacters(60)));
+  test("are drawn near the view of a long list, which stays in place for an edit", async () => {
+    const page = await openStructure(await deviceWithBook(bookWithCharacters(200)));
     const edit = button(page, "编辑人物 40");
     while ((await edit.count()) === 0) await button(page, /^编辑/).last().scrollIntoViewIfNeeded();
     await edit.click();
@@ -163,6 +199,7 @@ describe("the characters of a short story", () => {
     await tells(page, "成功：人物条目已更新。");
     await expect.poll(() => edit.evaluate((it) => it === document.activeElement)).toBe(true);
     expect(await edit.boundingBox()).toEqual(place);
+    expect(await button(page, /^编辑/).count()).toBeLessThan(80);
   });
 
   function bookWithCharacters(count: number): BookProjectManifest {
@@ -248,20 +285,12 @@ describe("the writing context of a work", () => {
     const longest = "😀".repeat(limit);
     await text.fill(longest);
 
-    await page.evaluate(() => {
-      const { put } = IDBObjectStore.prototype;
-      IDBObjectStore.prototype.put = () => {
-        throw new DOMException("No room", "QuotaExceededError");
-      };
-      window.addEventListener("room again", () => {
-        IDBObjectStore.prototype.put = put;
-      });
-    });
+    const makeRoom = await fillDisk(page);
     await button(page, "保存短篇上下文").click();
     await tells(page, "错误：无法写入本地工作区文件。");
     expect(await text.inputValue()).toBe(longest);
 
-    await page.evaluate(() => window.dispatchEvent(new Event("room again")));
+    await makeRoom();
     await button(page, "保存短篇上下文").click();
     await tells(page, "成功：短篇上下文已保存。");
     await page.close();

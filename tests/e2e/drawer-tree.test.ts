@@ -7,6 +7,7 @@ import { withAppFiles } from "../support/app-files";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
+import { fillDisk, holdDisk } from "../support/page-disk";
 import { smallNovelManifest } from "../support/small-novel-manifest";
 import { storageOn, textsIn } from "../support/storage";
 
@@ -84,11 +85,11 @@ async function middleOf(row: Locator): Promise<Point> {
 test("a novel of 3,000 chapters opens on its open one, and draws only what is near", async () => {
   const novel = generatedNovel({ volumes: 20, characters: 0, recorded: 2890 });
   const page = await openApp(await deviceWithNovel(novel, 2900));
-  const offCentre = async () => {
+  const offCentre = async (n: number) => {
     const works = await middleOf(page.getByTestId("drawer-works"));
-    return Math.abs(works.y - (await middleOf(chapter(page, 2900))).y);
+    return Math.abs(works.y - (await middleOf(chapter(page, n))).y);
   };
-  await expect.poll(offCentre).toBeLessThan(2);
+  await expect.poll(() => offCentre(2900)).toBeLessThan(2);
   expect(await chapter(page, 2900).getAttribute("aria-selected")).toBe("true");
 
   const rows = page.getByTestId(/^workspace-tree-node-/);
@@ -103,9 +104,27 @@ test("a novel of 3,000 chapters opens on its open one, and draws only what is ne
   await page.mouse.wheel(0, -98 * 44);
   await chapter(page, 2901).click();
   await drawer(page).waitFor({ state: "detached" });
+  const built = await watchBuiltRows(page);
   await openDrawer(page);
   expect(await chapter(page, 2901).getAttribute("aria-selected")).toBe("true");
+  await expect.poll(() => offCentre(2901)).toBeLessThan(2);
+  expect(await built.evaluate((names) => names.length)).toBeLessThan(60); // each of them once
 });
+
+/** The names of the rows that are built from now on, even for a single frame. */
+function watchBuiltRows(page: Page) {
+  return page.evaluateHandle(() => {
+    const names: (string | null)[] = [];
+    new MutationObserver((changes) => {
+      for (const added of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+        if (!(added instanceof Element)) continue;
+        const rows = added.querySelectorAll('[data-testid^="workspace-tree-node-"]');
+        names.push(...[...rows].map((row) => row.ariaLabel));
+      }
+    }).observe(document.body, { childList: true, subtree: true });
+    return names;
+  });
+}
 
 describe("chapters", () => {
   // The app takes 400 ms for a long press, and its timer may be late.
@@ -191,6 +210,19 @@ describe("chapters", () => {
     await tells(page, "成功：顺序已保存。");
     expect(await order(page)).toEqual([1, 2, 3, 5, 4, 6]);
     await chapter(page, 4).and(page.locator(":focus")).waitFor();
+  });
+
+  test("stand in their new order while it is saved, and go back when that fails", async () => {
+    const page = await openApp(await deviceWithNovel(novel, 3));
+    await fillDisk(page);
+    const freeDisk = await holdDisk(page);
+    await chapter(page, 4).press("Alt+ArrowDown");
+    await expect.poll(() => order(page)).toEqual([1, 2, 3, 5, 4, 6]);
+    expect(await chapter(page, 6).isDisabled()).toBe(true);
+    await freeDisk();
+    await page.getByRole("alert", { name: /^错误：/ }).waitFor();
+    await expect.poll(() => order(page)).toEqual([1, 2, 3, 4, 5, 6]);
+    expect(await chapter(page, 6).isDisabled()).toBe(false);
   });
 
   test("stay where the ledger has recorded them, and no other passes them", async () => {

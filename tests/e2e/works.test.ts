@@ -3,6 +3,7 @@ import { describe, expect, inject, test } from "vitest";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { withAppFiles } from "../support/app-files";
 import { browserForTests } from "../support/browser";
+import { fillDisk, holdDisk } from "../support/page-disk";
 
 const browser = browserForTests();
 
@@ -98,6 +99,50 @@ describe("a work", () => {
     const left = novels.filter(({ name }) => !name.includes(".deleting-")); // what is being cleared
     expect(left).toEqual([]);
   });
+
+  test("keeps its dialog open until its new name is saved, through a failure too", async () => {
+    const page = await openApp(await browser.newDevice());
+    await createWork(page, "短篇", "雨夜来客");
+    await button(page, "打开导航").click();
+    await chooseForWork(page, "雨夜来客", "修改名称");
+    const renaming = page.getByRole("dialog", { name: "修改作品名称" });
+    const name = page.getByRole("textbox", { name: "新的作品名称" });
+    await name.fill("雪夜来客");
+
+    const makeRoom = await fillDisk(page);
+    await name.press("Enter");
+    await renaming.getByRole("alert", { name: /^错误：/ }).waitFor();
+    expect(await name.inputValue()).toBe("雪夜来客");
+    await makeRoom();
+
+    const freeDisk = await holdDisk(page);
+    await button(page, "保存").click();
+    await expect.poll(() => button(page, "雨夜来客更多操作").isDisabled()).toBe(true);
+    await page.keyboard.press("Escape");
+    expect(await renaming.count()).toBe(1);
+    await freeDisk();
+    await renaming.waitFor({ state: "detached" });
+    await expect.poll(() => focused(page)).toBe("雪夜来客更多操作");
+  });
+});
+
+test("the foot of the drawer tells how to reach who ships the app, once that is set", async () => {
+  const device = await browser.newDevice();
+  await device.route("**/*.js", async (route) => {
+    const response = await route.fetch();
+    const unset = String.raw`\"wechatId\":\"\"`; // app.json, as the build carries it
+    const body = (await response.text()).replace(unset, String.raw`\"wechatId\":\"linshen\"`);
+    await route.fulfill({ response, body });
+  });
+  const page = await openApp(device);
+  await button(page, "打开导航").click();
+  await button(page, "作者，打开作者菜单").click();
+  await button(page, "联系作者").waitFor();
+  expect(await button(page, "赞赏作者").count()).toBe(0);
+  await button(page, "联系作者").click();
+  await page.getByRole("dialog", { name: "联系作者" }).getByText("linshen").waitFor();
+  await button(page, "关闭").click();
+  await expect.poll(() => focused(page)).toBe("作者，打开作者菜单");
 });
 
 test("the drawer lists only the works, by their type, for authors who want it short", async () => {

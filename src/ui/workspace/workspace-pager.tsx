@@ -75,6 +75,7 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
       decelerationRate="fast"
       scrollEventThrottle={16}
       scrollsToTop={false}
+      scrollsChildToFocus={false}
       automaticallyAdjustKeyboardInsets={false}
       contentInsetAdjustmentBehavior="never"
       keyboardShouldPersistTaps="handled"

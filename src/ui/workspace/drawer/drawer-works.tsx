@@ -3,11 +3,8 @@ import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/workspace-c
 import { getDocumentExpansionKeys } from "@/ui/workspace/tree/expansion";
 import type { TreeEvents } from "@/ui/workspace/tree/tree-events";
 import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/tree-projects";
-import {
-  useDocumentReorder,
-  useReorderBlockedNotice,
-} from "@/ui/workspace/tree/use-document-reorder";
 import { WorkspaceResourceTree } from "@/ui/workspace/tree/workspace-resource-tree";
+import { useDocumentReorder, useReorderBlockedNotice } from "./use-document-reorder";
 import { WorkspaceDrawerCompactTree } from "./workspace-drawer-compact-tree";
 import { WorkspaceDrawerScroll } from "./workspace-drawer-scroll";
 

@@ -1,6 +1,6 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
-import { currentState, useAppStore } from "@/ui/app-store";
+import { currentState, reasonOr, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/workspace-create-menu";
@@ -45,7 +45,7 @@ export function useWorkOpening(busy: boolean, onOpened: () => void) {
       const selection = work && preferredBookSelection(work, activeDocument);
       if (!selection) showError("当前作品没有可打开的文本。");
       else if (await open(selection)) onOpened();
-      else showError(currentState().lastError?.message ?? "无法切换作品，请稍后重试。");
+      else showError(reasonOr("无法切换作品，请稍后重试。"));
     },
   };
 }

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { FormPopover } from "@/ui/kit/form-popover";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -6,6 +6,7 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 import { authorCard } from "./author-card";
 import { DrawerIconButton } from "./drawer-icon-button";
 import { DrawerRow } from "./drawer-row";
+import { moveFocus } from "./move-focus";
 import { ProfileDialog, type ProfileDialogKind } from "./profile-dialog";
 
 interface WorkspaceDrawerFooterProps {
@@ -41,6 +42,13 @@ function AuthorMenu({ onOpenSettings }: WorkspaceDrawerFooterProps) {
   const [expanded, setExpanded] = useState(false);
   const [dialog, setDialog] = useState<ProfileDialogKind | null>(null);
   const { wechatId, appreciationCode } = authorCard();
+  const isCovered = expanded || dialog !== null;
+  useEffect(() => {
+    if (!isCovered) return;
+    return () => {
+      if (anchorRef.current) moveFocus(anchorRef.current);
+    };
+  }, [isCovered]);
   const choose = (action: () => void) => () => {
     setExpanded(false);
     action();

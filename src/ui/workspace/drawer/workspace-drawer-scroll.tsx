@@ -14,26 +14,24 @@ interface WorkspaceDrawerScrollProps {
 export function WorkspaceDrawerScroll({ children }: WorkspaceDrawerScrollProps) {
   const scrollRef = useRef<ScrollView>(null);
   const contentRef = useRef<View>(null);
-  const centring = useRef<Centring>({ row: null, viewport: 0, content: 0, state: "waiting" });
+  const centring = useRef<Centring>({ row: null, viewport: 0, content: 0, isDue: true });
   const { controller, dragging, onScroll, onHeight, onContent } = useDragScroll(
     scrollRef,
     contentRef,
   );
 
   const centreCurrentRow = () => {
-    const { row, viewport, content, state } = centring.current;
-    if (state !== "waiting" || !row || !contentRef.current || viewport <= 0 || content <= 0) return;
-    centring.current.state = "measuring";
+    const { row, viewport, content, isDue } = centring.current;
+    if (!isDue || !row || !contentRef.current || viewport <= 0 || content <= 0) return;
+    centring.current.isDue = false;
     row.measureLayout(
       contentRef.current,
       (_left, top, _width, height) => {
-        if (centring.current.state !== "measuring") return; // the author scrolls already
-        centring.current.state = "done";
-        const y = centredOffset(top + height / 2, centring.current);
-        scrollRef.current?.scrollTo({ y, animated: false });
+        if (controller.isPlaced) return; // the author has scrolled already
+        controller.jumpTo(centredOffset(top + height / 2, centring.current));
       },
       () => {
-        if (centring.current.state === "measuring") centring.current.state = "waiting";
+        centring.current.isDue = true;
       },
     );
   };
@@ -48,9 +46,7 @@ export function WorkspaceDrawerScroll({ children }: WorkspaceDrawerScrollProps) 
         scrollEventThrottle={16}
         style={styles.scroll}
         onScroll={({ nativeEvent }) => onScroll(nativeEvent.contentOffset.y)}
-        onScrollBeginDrag={() => {
-          centring.current.state = "done";
-        }}
+        onScrollBeginDrag={({ nativeEvent }) => onScroll(nativeEvent.contentOffset.y)}
         onLayout={({ nativeEvent }) => {
           const { height } = nativeEvent.layout;
           centring.current.viewport = height;
@@ -79,7 +75,8 @@ interface Centring {
   row: View | null;
   viewport: number;
   content: number;
-  state: "waiting" | "measuring" | "done";
+  /** False once the row is being measured. */
+  isDue: boolean;
 }
 
 const styles = StyleSheet.create({

@@ -32,6 +32,8 @@ export class DragScrollController {
   private top: number | null = null;
   offset = 0;
   height = 0;
+  /** False until the area has been put at a place or scrolled: its offset says nothing before. */
+  isPlaced = false;
 
   constructor(area: ScrollArea) {
     this.area = area;
@@ -56,15 +58,18 @@ export class DragScrollController {
     const isBelow = pageY > this.top + this.height - EDGE;
     const wanted = this.offset + (isAbove ? -STEP : isBelow ? STEP : 0);
     const offset = Math.max(0, Math.min(wanted, this.content - this.height));
-    if (offset !== this.offset) {
-      this.area.scrollTo(offset);
-      this.onScroll(offset);
-    }
+    if (offset !== this.offset) this.jumpTo(offset);
     return offset;
   }
 
   end(): void {
     this.area.setDragging(false);
+  }
+
+  /** The tree learns of it at once: the area's own report comes a frame later. */
+  jumpTo(offset: number): void {
+    this.area.scrollTo(offset);
+    this.onScroll(offset);
   }
 
   watch(watcher: ScrollWatcher): () => void {
@@ -78,6 +83,7 @@ export class DragScrollController {
 
   readonly onScroll = (offset: number) => {
     this.offset = offset;
+    this.isPlaced = true;
     for (const { onScroll } of this.watchers) onScroll();
   };
 

@@ -52,7 +52,7 @@ export function TreeRows({
       node && project.id === currentProjectId && nodeMatchesDocument(node, currentDocumentId),
   );
   const held = drawnDrag && rows.find(({ id }) => id === drawnDrag.rowId);
-  const span = useVisibleSpan(listRef, current?.top ?? 0);
+  const span = useVisibleSpan(listRef, current?.top);
   const drawn = withRows(rowsBetween(rows, span), [current, held]);
 
   // A drag belongs to the order on which it began.

@@ -1,11 +1,10 @@
 import { useContext, useRef, useState } from "react";
 import { AccessibilityInfo } from "react-native";
-import type { ReorderRequest } from "@/domain/core/reordering";
 import { DragScrollContext } from "./drag-scroll";
 import { reorderRequest } from "./reorder-rules";
 import { type DrawnDrag, RowDrag } from "./row-drag";
 import type { TreeEvents } from "./tree-events";
-import type { TreeRow } from "./visible-rows";
+import type { TreeRow, UnsavedOrder } from "./visible-rows";
 
 interface ReorderingOptions extends Pick<TreeEvents, "onReorderDocuments" | "onReorderBlocked"> {
   readonly disabled: boolean;
@@ -19,7 +18,7 @@ export function useReordering({
 }: ReorderingOptions) {
   const scroll = useContext(DragScrollContext);
   const isSaving = useRef(false);
-  const [unsavedOrder, setUnsavedOrder] = useState<ReorderRequest | null>(null);
+  const [unsavedOrder, setUnsavedOrder] = useState<UnsavedOrder | null>(null);
   const [drawnDrag, setDrawnDrag] = useState<DrawnDrag | null>(null);
   const [drag] = useState(() => new RowDrag(setDrawnDrag));
   const isInert = disabled || unsavedOrder !== null;
@@ -30,11 +29,11 @@ export function useReordering({
     if (request === "passes-recorded") onReorderBlocked?.();
     if (request === null || request === "passes-recorded") return;
     isSaving.current = true; // at once: a second move may come before this one is drawn
-    setUnsavedOrder(request);
+    setUnsavedOrder({ ...request, projectId: project.id });
     try {
       await onReorderDocuments(project.id, project.workspaceType, request);
     } catch {
-      // The drawer tells the author; the rows go back to the order that it has.
+      // Whoever saves tells the author; the rows go back to the order that is stored.
     }
     isSaving.current = false;
     setUnsavedOrder(null);

@@ -15,19 +15,25 @@ const MARGIN = 400;
 const STRIDE = 200;
 
 /**
- * Which stretch of a list is in view or near it. The scroll area opens on `firstLook`, so the list
- * begins there.
+ * Which stretch of a list is in view or near it. The scroll area opens on `firstLook`, if there is
+ * one: the list begins there and waits for it, or it would draw its top for nobody.
  */
-export function useVisibleSpan(listRef: RefObject<View | null>, firstLook: number): Span {
+export function useVisibleSpan(
+  listRef: RefObject<View | null>,
+  firstLook: number | undefined,
+): Span {
   const scroll = useContext(DragScrollContext);
   const window = useWindowDimensions();
-  const [span, setSpan] = useState(() => spanAround(firstLook - window.height / 2, window.height));
+  const [span, setSpan] = useState(() =>
+    spanAround(Math.max(0, (firstLook ?? 0) - window.height / 2), window.height),
+  );
+  const waitsForPlace = firstLook !== undefined;
 
   useEffect(() => {
     if (!scroll) return;
     let listTop: number | null = null;
     const look = () => {
-      if (listTop === null || scroll.height === 0) return;
+      if (listTop === null || scroll.height === 0 || (waitsForPlace && !scroll.isPlaced)) return;
       const next = spanAround(scroll.offset - listTop, scroll.height);
       setSpan((last) => (last.top === next.top && last.bottom === next.bottom ? last : next));
     };
@@ -39,7 +45,7 @@ export function useVisibleSpan(listRef: RefObject<View | null>, firstLook: numbe
     void findList();
     // What stands above the list may have opened or closed.
     return scroll.watch({ onScroll: look, onResize: () => void findList() });
-  }, [scroll, listRef]);
+  }, [scroll, listRef, waitsForPlace]);
 
   return scroll ? span : EVERYTHING;
 }

@@ -43,12 +43,16 @@ test("the rows of a stretch are those that reach into it", () => {
   expect(rowsBetween(rows, { top: 1e6, bottom: 2e6 })).toEqual([]);
 });
 
-test("an order that is being saved shows in its own group alone", () => {
+test("an order that is being saved shows in its own group of its own work alone", () => {
   const expanded = atChapter("file_chapter_6:body", "file_chapter_6:card");
-  const rows = visibleRows(works, expanded, {
-    expectedDocumentIds: ["file_chapter_6:body", "file_chapter_7:body"],
-    documentIds: ["file_chapter_7:body", "file_chapter_6:body"],
-  });
+  const whileSaving = (projectId: string) =>
+    visibleRows(works, expanded, {
+      projectId,
+      expectedDocumentIds: ["file_chapter_6:body", "file_chapter_7:body"],
+      documentIds: ["file_chapter_7:body", "file_chapter_6:body"],
+    });
+  expect(whileSaving("longbook_copy")).toEqual(visibleRows(works, expanded));
+  const rows = whileSaving("longbook_small");
   expect(places(rows)).toEqual([
     "file_chapter_6:card",
     "file_chapter_7:card",

@@ -27,11 +27,16 @@ export interface RowOrder {
   readonly place: number;
 }
 
+/** An order that is being saved. Only within a work do the ids of documents tell its group. */
+export interface UnsavedOrder extends ReorderRequest {
+  readonly projectId: string;
+}
+
 /** The rows of all that stands open, from top to bottom; nothing below a closed one is read. */
 export function visibleRows(
   projects: readonly WorkspaceTreeProject[],
   expanded: ExpandedKeys,
-  unsavedOrder: ReorderRequest | null = null,
+  unsavedOrder: UnsavedOrder | null = null,
 ): readonly TreeRow[] {
   const rows: TreeRow[] = [];
   let top = 0;
@@ -48,7 +53,8 @@ export function visibleRows(
     depth: number,
     canReorder: boolean,
   ) => {
-    const siblings = canReorder ? inUnsavedOrder(nodes, unsavedOrder) : nodes;
+    const mayBeUnsaved = canReorder && unsavedOrder?.projectId === project.id;
+    const siblings = mayBeUnsaved ? inUnsavedOrder(nodes, unsavedOrder) : nodes;
     siblings.forEach((node, place) => {
       const { id, children, reorderableChildren = false } = node;
       const expansion = expansionOf(children, () => getNodeExpansionKey(project.id, id));
@@ -74,9 +80,9 @@ export function visibleRows(
 /** Shows a moved chapter in its new place while that is being saved. */
 function inUnsavedOrder(
   nodes: readonly WorkspaceTreeNode[],
-  unsaved: ReorderRequest | null,
+  unsaved: ReorderRequest,
 ): readonly WorkspaceTreeNode[] {
-  if (!unsaved || nodes[0]?.document?.documentId !== unsaved.expectedDocumentIds[0]) return nodes;
+  if (nodes[0]?.document?.documentId !== unsaved.expectedDocumentIds[0]) return nodes;
   const byDocument = new Map(nodes.map((node) => [node.document?.documentId, node]));
   return unsaved.documentIds.flatMap((id) => byDocument.get(id) ?? []);
 }

@@ -2,7 +2,7 @@ import { useRef } from "react";
 import type { ReorderRequest } from "@/domain/core/reordering";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
-import { currentState, useAppStore } from "@/ui/app-store";
+import { reasonOr, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/app-toast";
 
 /** Saves the order into which the author has put a group, and says how that went. */
@@ -18,7 +18,7 @@ export function useDocumentReorder() {
       isSaving.current = false;
     });
     if (saved) showSuccess("顺序已保存。");
-    else showError(currentState().lastError?.message ?? "排序未保存，请重试。");
+    else showError(reasonOr("排序未保存，请重试。"));
   };
 }
 
