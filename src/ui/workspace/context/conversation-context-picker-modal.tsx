@@ -49,6 +49,7 @@ export function ConversationContextPickerModal({
         />
       ) : (
         <PickerOptionList
+          key={sheet.title} // each level begins at its own choice
           icon={icon}
           options={options}
           selectedId={selectedId}

@@ -1,8 +1,14 @@
 import { useRef, useState } from "react";
-import { FlatList, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
 import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import { conversationStageExpansionIds, openStageRows, type StageNode } from "./stage-tree";
+import { PickerRows } from "./picker-rows";
+import {
+  conversationStageExpansionIds,
+  openStageRows,
+  type StageNode,
+  type StageRow,
+} from "./stage-tree";
 import { STAGE_ROW_HEIGHT, STAGE_ROW_ID_PREFIX, StageTreeNode } from "./stage-tree-node";
 import { useRowKeys } from "./use-row-keys";
 
@@ -13,9 +19,6 @@ const WORDS = {
   stage: { item: "阶段", list: "可用阶段树" },
   document: { item: "文档", list: "本书文档目录" },
 } as const;
-
-/** So many rows stay in view above the present document. */
-const ROWS_ABOVE = 4;
 
 interface ConversationContextPickerTreeProps {
   readonly nodes: readonly StageNode[];
@@ -36,9 +39,7 @@ export function ConversationContextPickerTree({
     () => new Set(conversationStageExpansionIds(nodes, selectedId)),
   );
   const rows = openStageRows(nodes, expandedIds);
-  const [firstRow] = useState(() =>
-    Math.max(0, rows.findIndex(({ node }) => node.documentId === selectedId) - ROWS_ABOVE),
-  );
+  const isSelected = ({ node }: StageRow) => node.documentId === selectedId;
   const listRef = useRef<View>(null);
   useRowKeys(listRef, STAGE_ROW_ID_PREFIX);
   const toggle = (nodeId: string) => {
@@ -51,28 +52,20 @@ export function ConversationContextPickerTree({
   if (nodes.length === 0) return <EmptyStageTree itemLabel={words.item} />;
   return (
     <View ref={listRef} role="list" aria-label={words.list} style={styles.list}>
-      <FlatList
-        data={rows}
-        keyExtractor={({ node }) => node.id}
-        getItemLayout={(_, index) => ({
-          index,
-          length: STAGE_ROW_HEIGHT,
-          offset: spacing.sm + STAGE_ROW_HEIGHT * index,
-        })}
-        initialScrollIndex={firstRow}
-        initialNumToRender={20}
-        renderItem={({ item }) => (
+      <PickerRows
+        rows={rows}
+        rowHeight={STAGE_ROW_HEIGHT}
+        chosenIndex={rows.findIndex(isSelected)}
+        keyOf={({ node }) => node.id}
+        renderRow={(row) => (
           <StageTreeNode
-            row={item}
+            row={row}
             itemLabel={words.item}
-            selected={item.node.documentId !== undefined && item.node.documentId === selectedId}
+            selected={isSelected(row)}
             onSelect={onSelect}
             onToggleExpanded={toggle}
           />
         )}
-        keyboardShouldPersistTaps="handled"
-        style={styles.list}
-        contentContainerStyle={styles.rows}
       />
     </View>
   );
@@ -86,7 +79,6 @@ function EmptyStageTree({ itemLabel }: { readonly itemLabel: string }) {
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     list: { flexGrow: 0, flexShrink: 1 },
-    rows: { padding: spacing.sm },
     empty: {
       ...typography.caption,
       color: colors.muted,

@@ -1,9 +1,9 @@
-import { useState } from "react";
-import { FlatList, Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
+import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/app-icon";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { PickerRows } from "./picker-rows";
 
 export interface PickerOption {
   readonly id: string;
@@ -24,9 +24,6 @@ interface PickerOptionListProps {
   readonly onSelect: (option: PickerOption) => void;
 }
 
-/** So many options stay in view above the chosen one. */
-const OPTIONS_ABOVE = 2;
-
 /** Stands at the chosen option when it appears: an author may have hundreds of works. */
 export function PickerOptionList({
   options,
@@ -36,37 +33,26 @@ export function PickerOptionList({
   onSelect,
 }: PickerOptionListProps) {
   const styles = useStyles();
-  const height = useRowHeight();
-  const [firstOption] = useState(() =>
-    Math.max(0, options.findIndex(({ id }) => id === selectedId) - OPTIONS_ABOVE),
-  );
+  const rowHeight = useRowHeight();
+  if (options.length === 0 && emptyText) return <Text style={styles.empty}>{emptyText}</Text>;
   return (
-    <FlatList
-      data={options}
-      keyExtractor={({ id }) => id}
-      getItemLayout={(_, index) => ({
-        index,
-        length: height,
-        offset: spacing.sm + height * index,
-      })}
-      initialScrollIndex={firstOption}
-      renderItem={({ item }) => (
+    <PickerRows
+      rows={options}
+      rowHeight={rowHeight}
+      chosenIndex={options.findIndex(({ id }) => id === selectedId)}
+      keyOf={({ id }) => id}
+      renderRow={(option) => (
         <OptionRow
-          option={item}
-          icon={item.icon ?? icon}
-          selected={item.id === selectedId}
-          onPress={() => onSelect(item)}
+          option={option}
+          icon={option.icon ?? icon}
+          selected={option.id === selectedId}
+          onPress={() => onSelect(option)}
         />
       )}
-      ListEmptyComponent={emptyText ? <Text style={styles.empty}>{emptyText}</Text> : null}
-      keyboardShouldPersistTaps="handled"
-      style={styles.list}
-      contentContainerStyle={styles.rows}
     />
   );
 }
 
-/** All rows are as high, so that the place of each is known without drawing it. */
 function useRowHeight(): number {
   const { fontScale } = useWindowDimensions();
   const texts = LABEL_LINE_HEIGHT + DETAIL_LINE_HEIGHT;
@@ -119,9 +105,7 @@ function OptionRow({ option, icon, selected, onPress }: OptionRowProps) {
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    list: { flexGrow: 0, flexShrink: 1 },
-    rows: { padding: spacing.sm },
-    empty: { ...typography.caption, color: colors.muted, padding: spacing.lg },
+    empty: { ...typography.caption, color: colors.muted, padding: spacing.xxl },
     row: {
       minHeight: MINIMUM_ROW_HEIGHT,
       flexDirection: "row",

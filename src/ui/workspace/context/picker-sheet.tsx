@@ -23,9 +23,8 @@ export function PickerSheet({
   children,
 }: PickerSheetProps & { readonly children: ReactNode }) {
   const styles = useStyles();
-  const window = useWindowDimensions();
   const insets = useSafeAreaInsets();
-  const room = { maxHeight: window.height * 0.78, paddingBottom: insets.bottom };
+  const room = { maxHeight: useHighestSheet(), paddingBottom: insets.bottom };
   return (
     <ModalLayer label={title} closeLabel={`关闭${title}`} placement="bottom" onClose={onClose}>
       <View style={[styles.sheet, room]}>
@@ -47,6 +46,11 @@ export function PickerSheet({
       </View>
     </ModalLayer>
   );
+}
+
+/** The height that no sheet exceeds. */
+export function useHighestSheet(): number {
+  return useWindowDimensions().height * 0.78;
 }
 
 const useStyles = themedStyles((colors) =>

@@ -5,7 +5,6 @@ import { useTheme } from "@/ui/theme/theme-provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { StageNode, StageRow } from "./stage-tree";
 
-/** Every row is as high, so that the place of each is known without drawing it. */
 export const STAGE_ROW_HEIGHT = control.minimumTouchTarget;
 export const STAGE_ROW_ID_PREFIX = "conversation-stage-tree-node-";
 /** Deeper rows line up with this level, or their names would have no room. */
