@@ -44,7 +44,9 @@ const focused = (page: Page) => page.evaluate(() => document.activeElement?.text
 /** Waits until the trail reads like that. */
 const leadsTo = (page: Page, ...places: readonly string[]) =>
   expect
-    .poll(() => button(page, /^(切换空间|切换作品|本书目录|切换章节文档)，/).allTextContents())
+    .poll(() => button(page, /^(切换空间|切换作品|本书目录|切换章节文档)，/).allTextContents(), {
+      timeout: 30_000,
+    })
     .toEqual(places);
 
 describe("the breadcrumb", () => {

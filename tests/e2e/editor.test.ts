@@ -11,7 +11,8 @@ const NOVEL = generatedNovel({ chapters: 3, volumes: 1, characters: 1, recorded:
 const FIRST = "file_chapter_1:body";
 const SECOND = "file_chapter_2:body";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: true });
 const field = (page: Page) => page.getByRole("textbox", { name: /Markdown 文本$/ });
 const written = (page: Page) => field(page).inputValue();
 const tells = (page: Page, message: string) => page.getByRole("alert", { name: message }).waitFor();
@@ -106,15 +107,63 @@ describe("writing", () => {
     }
   });
 
-  test("leaves room for a long chapter's count on a narrow phone", async () => {
-    const page = await openText("雨".repeat(12_345));
+  test("begins with a tap, and not with a swipe", async () => {
+    const page = await openText("雨还在下。\n".repeat(200));
+    const debug = await page.context().newCDPSession(page);
+    const finger = { x: 200, y: 600, gestureSourceType: "touch" } as const;
+    await debug.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+    await debug.send("Input.synthesizeScrollGesture", { ...finger, yDistance: -300 });
+    expect(await field(page).getAttribute("inputmode")).toBe("none"); // which opens no keyboard
+    // A tap too soon after a swipe only stops it, so the author taps until it counts.
+    const tap = async () => {
+      await debug.send("Input.synthesizeTapGesture", finger);
+      return field(page).getAttribute("inputmode");
+    };
+    await expect.poll(tap, { timeout: 30_000 }).toBe("text");
+  });
+
+  test("goes on where it was after a look into another window", async () => {
+    const page = await openText("夜里。");
+    await goOn(page);
+    // A window that goes to the back tells its field so, and keeps it as the one with the focus.
+    await field(page).dispatchEvent("focusout");
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    await page.keyboard.type("x");
+    expect(await written(page)).toBe("夜里。x");
+  });
+
+  test("tells of a save that failed, on a narrow phone too, and loses nothing by it", async () => {
+    const long = "雨".repeat(12_345);
+    const page = await openText(long);
     await page.setViewportSize({ width: 360, height: 740 });
+    const makeRoom = await page.evaluateHandle(() => {
+      const { put } = IDBObjectStore.prototype;
+      IDBObjectStore.prototype.put = () => {
+        throw new DOMException("The disk is full.", "QuotaExceededError");
+      };
+      return () => {
+        IDBObjectStore.prototype.put = put;
+      };
+    });
     await goOn(page);
     await page.keyboard.type("x");
+    await page.getByRole("status", { name: "文档保存失败" }).waitFor();
     const count = page.getByLabel("12346 个字符");
     expect(await count.evaluate((label) => label.scrollWidth <= label.clientWidth)).toBe(true);
     const { x, width } = (await count.boundingBox()) ?? { x: 0, width: 0 };
     expect(x + width).toBeLessThan(360);
+
+    await button(page, /^本书目录，/).click();
+    await page.getByRole("radio", { name: "第 1 章" }).click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await goOn(page);
+    expect(await written(page)).toBe(`${long}x`); // the chapter is not left
+
+    await makeRoom.evaluate((now) => now());
+    await page.keyboard.type("y");
+    await saved(page);
+    await page.reload();
+    expect(await written(page)).toBe(`${long}xy`);
   });
 
   test("takes 50,000 pasted letters at once, and back at once", async () => {
@@ -161,6 +210,31 @@ describe("find and replace", () => {
     await button(page, "撤销").click();
     expect(await written(page)).toBe("林舟来了。林舟坐下。林舟不说话。");
   });
+
+  test("step on with every Enter, and paint each match where it stands", async () => {
+    const lines = "雨还在下。\r\n他没有回头。\r门开着。\n".repeat(50);
+    const page = await openText(`林舟${lines}林舟${lines}林舟`);
+    await button(page, "查找").click();
+    await page.getByRole("textbox", { name: "查找文字" }).fill("林舟");
+    for (const label of ["2/3", "3/3", "1/3"]) {
+      await page.keyboard.press("Enter");
+      await result(page, label);
+      await expect.poll(() => page.evaluate(textOverActiveMatch)).toBe("林舟");
+    }
+  });
+
+  /** Runs in the page: what the field shows where the current match is painted. */
+  function textOverActiveMatch(): string | undefined {
+    const [match] = CSS.highlights.get("active-match") ?? [];
+    if (!match) return undefined;
+    const range = new Range();
+    range.setStart(match.startContainer, match.startOffset);
+    range.setEnd(match.endContainer, match.endOffset);
+    const { left, top, height } = range.getBoundingClientRect();
+    const place = document.caretPositionFromPoint(left + 1, top + height / 2);
+    if (!(place?.offsetNode instanceof HTMLTextAreaElement)) return undefined;
+    return place.offsetNode.value.slice(place.offset, place.offset + 2);
+  }
 
   test("take every sign as it stands", async () => {
     const page = await openText("a.b\\c");
@@ -225,6 +299,11 @@ describe("the place in the text", () => {
       await expect.poll(() => written(page)).toBe(text);
     }
     await expect.poll(() => paragraph(page)).toBe(read); // once the drawer is out of the way
+
+    await button(page, "查找").click(); // a search begins there, too
+    await page.keyboard.type("段");
+    const found = await page.getByLabel(/^匹配结果 \d+\/300$/).textContent();
+    expect(Math.abs(Number.parseInt(found ?? "", 10) - read)).toBeLessThan(6);
   });
 });
 

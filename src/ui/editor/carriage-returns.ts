@@ -1,4 +1,5 @@
-import { type TextRange, textDifference } from "./text-history";
+import { textDifference } from "./text-difference";
+import type { TextRange } from "./text-range";
 
 /**
  * A browser's field ends every line with "\n" alone. Texts from elsewhere may hold "\r\n", and keep
@@ -6,6 +7,11 @@ import { type TextRange, textDifference } from "./text-history";
  */
 export function withoutReturns(text: string): string {
   return text.includes("\r") ? text.replace(/\r\n?/g, "\n") : text;
+}
+
+/** Breaks its lines where the field does, and keeps every position of the text. */
+export function withReturnsBreaking(text: string): string {
+  return text.includes("\r") ? text.replace(/\r(?!\n)/g, "\n") : text;
 }
 
 /** The text after the author's change to what the field shows of it. */

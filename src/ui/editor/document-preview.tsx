@@ -3,8 +3,8 @@ import { ScrollView, Text } from "react-native";
 import { MessageMarkdown } from "@/ui/markdown/message-markdown";
 import { type EditedText, useContent } from "./edited-text";
 import type { createEditorScreenStyles } from "./editor-screen-styles";
-import type { ReadingPosition } from "./use-document-viewport-sync";
-import { offsetFromViewportProgress, viewportProgress } from "./viewport-progress";
+import type { ReadingPosition } from "./viewport/use-document-viewport-sync";
+import { offsetFromViewportProgress, viewportProgress } from "./viewport/viewport-progress";
 
 interface DocumentPreviewProps {
   readonly text: EditedText;

@@ -32,7 +32,6 @@ export function createEditorScreenStyles(colors: ThemeColors, reading: ReadingTe
       minHeight: 42,
       flexDirection: "row",
       alignItems: "center",
-      gap: spacing.xxs,
       paddingHorizontal: spacing.md, // which puts the first word above the text
       borderBottomWidth: StyleSheet.hairlineWidth,
       borderBottomColor: colors.borderSoft,
@@ -42,7 +41,7 @@ export function createEditorScreenStyles(colors: ThemeColors, reading: ReadingTe
       flexDirection: "row",
       flexShrink: 1, // on a narrow phone with large text the count gives way
       alignItems: "center",
-      gap: spacing.sm,
+      gap: 6, // which leaves a long chapter its count beside "保存失败" on a narrow phone
       marginLeft: "auto",
     },
     countLabel: { ...typography.caption, flexShrink: 1, fontSize: 11, color: colors.muted },

@@ -7,21 +7,21 @@ import { useLasting } from "@/ui/kit/use-lasting";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { EditorBreadcrumb } from "./breadcrumb/editor-breadcrumb";
-import { EditorChapterActions } from "./breadcrumb/editor-chapter-actions";
+import { EditorChapterActions } from "./chapter/editor-chapter-actions";
 import { CharacterCount } from "./character-count";
 import { DocumentPreview } from "./document-preview";
 import { workspaceText, workspaceTextKey } from "./edited-text";
-import { EditorFindPanel } from "./editor-find-panel";
 import type { EditorInput } from "./editor-input";
 import { EditorSaveStatus } from "./editor-save-status";
 import { createEditorScreenStyles } from "./editor-screen-styles";
 import { EditorTextInput } from "./editor-text-input";
-import { EditorTextTools } from "./editor-text-tools";
+import { EditorFindPanel } from "./find/editor-find-panel";
 import { TextViewModeControl } from "./text-view-mode-control";
-import { useDocumentViewportSync } from "./use-document-viewport-sync";
+import { EditorTextTools } from "./tools/editor-text-tools";
+import { useEditorTools } from "./tools/use-editor-tools";
 import { useEditorTapToFocus } from "./use-editor-tap-to-focus";
-import { useEditorTools } from "./use-editor-tools";
 import { type TextViewMode, useTextViewMode } from "./use-text-view-mode";
+import { useDocumentViewportSync } from "./viewport/use-document-viewport-sync";
 
 interface EditorScreenProps {
   /** The writing page is the one in view. */

@@ -1,7 +1,7 @@
 import { useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
 import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
-import { MatchLayer, type MatchLayerHandle } from "./match-layer";
-import type { EditorTools } from "./use-editor-tools";
+import { MatchLayer, type MatchLayerHandle } from "./find/match-layer";
+import type { EditorTools } from "./tools/use-editor-tools";
 import { WritingField, type WritingFieldProps } from "./writing-field";
 
 type EditorTextInputProps = Omit<

@@ -1,15 +1,15 @@
 import { type RefObject, useRef } from "react";
-import { StyleSheet, TextInput } from "react-native";
+import { AccessibilityInfo, StyleSheet, TextInput } from "react-native";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 import { useTheme } from "@/ui/theme/theme-provider";
 import { type EditedText, useContent } from "./edited-text";
 import type { EditorInput } from "./editor-input";
 import { WRITING_PADDING } from "./editor-screen-styles";
-import type { TextRange } from "./text-history";
-import type { ReadingPosition } from "./use-document-viewport-sync";
+import type { TextRange } from "./text-range";
 import type { TapToTypeProps } from "./use-editor-tap-to-focus";
-import { useEditorViewportRestore } from "./use-editor-viewport-restore";
-import { viewportProgress } from "./viewport-progress";
+import type { ReadingPosition } from "./viewport/use-document-viewport-sync";
+import { useEditorViewportRestore } from "./viewport/use-editor-viewport-restore";
+import { viewportProgress } from "./viewport/viewport-progress";
 
 export interface WritingFieldProps {
   readonly inputRef: RefObject<EditorInput | null>;
@@ -60,6 +60,10 @@ export function WritingField(props: WritingFieldProps) {
       accessibilityActions={[{ name: "activate", label: "开始编辑正文" }]}
       onAccessibilityAction={({ nativeEvent }) => {
         if (nativeEvent.actionName === "activate") tapToType.onAccessibilityTap();
+      }}
+      onFocus={async () => {
+        // Android's field answers a screen reader's double tap by itself, and only takes the focus.
+        if (await AccessibilityInfo.isScreenReaderEnabled()) tapToType.onAccessibilityTap();
       }}
       placeholder={props.placeholder}
       placeholderTextColor={colors.faint}

@@ -10,14 +10,14 @@ import {
 import { useTheme } from "@/ui/theme/theme-provider";
 import { AfterDrawing } from "./after-drawing.web";
 import { positionShown, rangeInText, withoutReturns, withShownChange } from "./carriage-returns";
-import { bringLineIntoView } from "./line-in-view";
-import type { TextRange } from "./text-history";
+import type { TextRange } from "./text-range";
 import { useTypingEvents } from "./use-typing-events.web";
+import { bringLineIntoView } from "./viewport/line-in-view";
 import {
   offsetFromViewportProgress,
   textRangeFromViewportProgress,
   viewportProgress,
-} from "./viewport-progress";
+} from "./viewport/viewport-progress";
 import type { WritingFieldProps } from "./writing-field";
 import { WRITING_TEXT_STYLE, writingTextStyle } from "./writing-text-style";
 
@@ -143,7 +143,10 @@ export function WritingField(props: WritingFieldProps) {
         onKeyUp={({ key }) => {
           if (key === "Tab") tapToType.onKeyPress(); // it came from the control before
         }}
-        onBlur={tapToType.onBlur}
+        onBlur={({ currentTarget }) => {
+          // Behind another window the field keeps the focus, and the author goes on when back.
+          if (document.activeElement !== currentTarget) tapToType.onBlur();
+        }}
         onTouchStart={tapToType.onTouchStart}
         onTouchMove={tapToType.onTouchMove}
         onTouchEnd={tapToType.onTouchEnd}

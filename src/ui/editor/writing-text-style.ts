@@ -16,7 +16,7 @@ export const WRITING_TEXT_STYLE = `
   }
   .writing-field { resize: none; outline: none; background: transparent; }
   .writing-field::placeholder { color: inherit; opacity: 0.45; }
-  .writing-matches { color: transparent; pointer-events: none; }
+  .writing-matches { pointer-events: none; }
 `;
 
 export function writingTextStyle(reading: ReadingTextStyle, colors: ThemeColors): CSSProperties {
@@ -27,5 +27,6 @@ export function writingTextStyle(reading: ReadingTextStyle, colors: ThemeColors)
     lineHeight: `${lineHeight}px`,
     letterSpacing,
     color: colors.ink,
+    scrollbarColor: `${colors.faint} transparent`, // no track beside a short text
   };
 }

@@ -98,7 +98,7 @@ const TOUCH_MARGIN = (control.minimumTouchTarget - control.iconButton) / 2;
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    trail: { flexDirection: "row", alignItems: "center", flexShrink: 1, minWidth: 0 },
+    trail: { flex: 1, flexDirection: "row", alignItems: "center", minWidth: 0 },
     step: { flexDirection: "row", alignItems: "center" },
     shrinkingStep: { flexShrink: 1, minWidth: 0, maxWidth: "40%" },
     // Gives way first, so that a chapter's short title stays whole beside a long one of its work.

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useAppStore } from "@/ui/app-store";
+import { useContextSwitchBlocked } from "@/ui/editor/use-context-switch-blocked";
 import { ConversationContextPickerModal } from "@/ui/workspace/context/conversation-context-picker-modal";
 import {
   conversationBookOptions,
@@ -10,7 +11,6 @@ import { projectConversationStageTree } from "@/ui/workspace/context/stage-tree"
 import { type BreadcrumbSegment, BreadcrumbTrail } from "./breadcrumb-trail";
 import { editorBookSection, sectionDocuments } from "./editor-book-section";
 import { SpaceSwitcherSheet } from "./space-switcher-sheet";
-import { useContextSwitchBlocked } from "./use-context-switch-blocked";
 import { useTextSwitch } from "./use-text-switch";
 
 interface EditorBreadcrumbProps {

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from "react";
 import { StyleSheet, Text, type TextInput, View } from "react-native";
+import type { EditorTools } from "@/ui/editor/tools/use-editor-tools";
 import { AppButton } from "@/ui/kit/app-button";
 import { IconButton } from "@/ui/kit/icon-button";
 import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { SearchField } from "./search-field";
-import type { EditorTools } from "./use-editor-tools";
 
 interface EditorFindPanelProps {
   readonly tools: EditorTools;

@@ -1,4 +1,4 @@
-import { isInsideCharacter, type TextRange } from "./text-history";
+import { isInsideCharacter, type TextRange } from "@/ui/editor/text-range";
 
 /** How far a view is scrolled, from 0 at the top to 1 at the end of what can be scrolled. */
 export type ViewportProgress = number;

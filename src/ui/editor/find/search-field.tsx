@@ -35,7 +35,8 @@ export function SearchField({
         autoCorrect={false}
         returnKeyType="search"
         submitBehavior="submit"
-        selectTextOnFocus
+        blurOnSubmit={false} // the same, as the browser's field knows it
+        selectTextOnFocus={!focused} // or Android selects all again when the box changes its width
         placeholderTextColor={colors.faint}
         selectionColor={colors.primary}
         onFocus={() => setFocused(true)}

@@ -1,4 +1,4 @@
-import type { TextRange } from "./text-history";
+import type { TextRange } from "@/ui/editor/text-range";
 
 /** A piece of a text: the match with that index, or what lies between matches as -1. */
 export interface MatchSegment {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import type { TextRange } from "./text-history";
+import type { TextRange } from "@/ui/editor/text-range";
+import type { WritingFieldProps } from "@/ui/editor/writing-field";
 import { textRangeFromViewportProgress } from "./viewport-progress";
-import type { WritingFieldProps } from "./writing-field";
 
 const SETTLED_AFTER_MS = 120;
 
@@ -16,7 +16,8 @@ export function useEditorViewportRestore({
   position,
   isPlaced,
   text,
-}: Pick<WritingFieldProps, "inputRef" | "position" | "isPlaced" | "text">) {
+  onChangeSelection,
+}: Pick<WritingFieldProps, "inputRef" | "position" | "isPlaced" | "text" | "onChangeSelection">) {
   const target = useRef<TextRange | null>(null);
 
   const apply = () => {
@@ -26,9 +27,15 @@ export function useEditorViewportRestore({
     target.current = null;
   };
   const begin = useEffectEvent(() => {
-    if (!isPlaced)
-      target.current = textRangeFromViewportProgress(position.snapshotProgress(), text.content());
+    if (isPlaced) return;
+    target.current = textRangeFromViewportProgress(position.snapshotProgress(), text.content());
     apply();
+  });
+  const settle = useEffectEvent(() => {
+    apply();
+    // A field without the focus reports no caret, and a search would begin at the top.
+    if (target.current) onChangeSelection(target.current);
+    end();
   });
   const applyAgain = useEffectEvent(apply);
 
@@ -38,10 +45,7 @@ export function useEditorViewportRestore({
       applyAgain();
       frame = requestAnimationFrame(() => applyAgain());
     });
-    const settled = setTimeout(() => {
-      applyAgain();
-      target.current = null;
-    }, SETTLED_AFTER_MS);
+    const settled = setTimeout(() => settle(), SETTLED_AFTER_MS);
     return () => {
       cancelAnimationFrame(frame);
       clearTimeout(settled);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { EditedText } from "./edited-text";
+import type { EditedText } from "@/ui/editor/edited-text";
 import { createEditorTools } from "./editor-tools";
 
 /** A text with the tools around it, on a page that is in view. */
@@ -58,6 +58,20 @@ test("what is refused changes nothing, and is not remembered", () => {
     expect(author.held.content).toBe("夜");
     expect(author.state()).toEqual(before);
   }
+});
+
+test("a replacement that holds the query is not replaced again, and one that equals it steps on", () => {
+  const author = editing("舟，舟");
+  author.changeQuery("舟");
+  author.changeReplacement("舟");
+  author.replaceCurrent();
+  expect(author.state()).toMatchObject({ index: 1, history: { undo: [] } });
+  author.find(1);
+  author.changeReplacement("林舟");
+  author.replaceCurrent();
+  author.replaceCurrent();
+  expect(author.held.content).toBe("林舟，林舟");
+  expect(author.state().selectionRequest).toEqual({ start: 1, end: 2 });
 });
 
 test("a search without a match says what is missing", () => {

@@ -1,4 +1,4 @@
-import type { TextRange } from "./text-history";
+import type { TextRange } from "@/ui/editor/text-range";
 
 export type SearchDirection = 1 | -1;
 

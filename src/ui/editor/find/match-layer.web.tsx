@@ -1,9 +1,10 @@
 import { useDeferredValue, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { withReturnsBreaking } from "@/ui/editor/carriage-returns";
+import { useContent } from "@/ui/editor/edited-text";
+import type { TextRange } from "@/ui/editor/text-range";
+import { writingTextStyle } from "@/ui/editor/writing-text-style";
 import { useTheme } from "@/ui/theme/theme-provider";
-import { useContent } from "./edited-text";
 import type { MatchLayerProps } from "./match-layer";
-import type { TextRange } from "./text-history";
-import { writingTextStyle } from "./writing-text-style";
 
 /** The text once more, unseen; the browser paints the matches onto it without an element for each. */
 export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
@@ -55,7 +56,7 @@ export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLa
         className="writing-text writing-matches"
         style={{ ...writingTextStyle(reading, colors), color: "transparent" }}
       >
-        {`${content}\n`}
+        {`${withReturnsBreaking(content)}\n`}
       </div>
     </>
   );

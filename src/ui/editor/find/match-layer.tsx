@@ -1,11 +1,11 @@
 import { type Ref, useDeferredValue, useImperativeHandle, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
+import { type EditedText, useContent } from "@/ui/editor/edited-text";
+import { WRITING_PADDING } from "@/ui/editor/editor-screen-styles";
+import type { TextRange } from "@/ui/editor/text-range";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 import { useTheme } from "@/ui/theme/theme-provider";
-import { type EditedText, useContent } from "./edited-text";
-import { WRITING_PADDING } from "./editor-screen-styles";
 import { matchSegments } from "./match-segments";
-import type { TextRange } from "./text-history";
 
 export interface MatchLayerHandle {
   /** Follows the field, whose text lies over it. */
@@ -70,5 +70,12 @@ const styles = StyleSheet.create({
     overflow: "hidden",
     pointerEvents: "none",
   },
-  text: { color: "transparent", paddingHorizontal: WRITING_PADDING.paddingHorizontal },
+  text: {
+    position: "absolute", // in the flow it would be cut to the height of one screen
+    top: 0,
+    left: 0,
+    right: 0,
+    paddingHorizontal: WRITING_PADDING.paddingHorizontal,
+    color: "transparent",
+  },
 });

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
+import { type EditedText, workspaceText } from "@/ui/editor/edited-text";
+import type { TextRange } from "@/ui/editor/text-range";
+import type { TextViewMode } from "@/ui/editor/use-text-view-mode";
 import { useAppToast } from "@/ui/kit/app-toast";
-import { type EditedText, workspaceText } from "./edited-text";
 import { createEditorTools, type EditorOperations, type FindPanel } from "./editor-tools";
-import type { TextRange } from "./text-history";
-import type { TextViewMode } from "./use-text-view-mode";
 
 interface EditorToolsInput {
   /** The page is the one in view. */

@@ -1,14 +1,5 @@
-/** Positions in a text, counted in UTF-16 code units as text fields count them. */
-export interface TextRange {
-  readonly start: number;
-  readonly end: number;
-}
-
-export interface TextDifference {
-  readonly start: number;
-  readonly removed: string;
-  readonly inserted: string;
-}
+import { type TextDifference, textDifference } from "@/ui/editor/text-difference";
+import { isInsideCharacter, type TextRange } from "@/ui/editor/text-range";
 
 export interface TextEdit extends TextDifference {
   readonly before: TextRange;
@@ -82,66 +73,6 @@ export function restoreTextHistory(
       ? { undo: history.undo.slice(0, -1), redo: [...history.redo, edit] }
       : { undo: [...history.undo, edit], redo: history.redo.slice(0, -1) },
   };
-}
-
-/** The one span in which two texts differ; neither end lies inside a character. */
-export function textDifference(oldText: string, newText: string): TextDifference {
-  const shorter = Math.min(oldText.length, newText.length);
-  const splitsCharacter = (atOld: number, atNew: number) =>
-    isInsideCharacter(oldText, atOld) || isInsideCharacter(newText, atNew);
-
-  let start = commonStart(oldText, newText, shorter);
-  if (splitsCharacter(start, start)) start -= 1;
-  let rest = commonEnd(oldText, newText, shorter - start);
-  if (splitsCharacter(oldText.length - rest, newText.length - rest)) rest -= 1;
-  return {
-    start,
-    removed: ownCopy(oldText.slice(start, oldText.length - rest)),
-    inserted: ownCopy(newText.slice(start, newText.length - rest)),
-  };
-}
-
-/** Whether a position stands between the two code units of a rare character or an emoji. */
-export function isInsideCharacter(text: string, position: number): boolean {
-  return (text.codePointAt(position - 1) ?? 0) > 0xffff;
-}
-
-// Whole pieces are compared by the engine itself, which is what makes a long chapter cheap.
-const PIECE = 1024;
-
-function commonStart(one: string, other: string, most: number): number {
-  let length = 0;
-  while (
-    length + PIECE <= most &&
-    one.slice(length, length + PIECE) === other.slice(length, length + PIECE)
-  ) {
-    length += PIECE;
-  }
-  while (length < most && one.charCodeAt(length) === other.charCodeAt(length)) length += 1;
-  return length;
-}
-
-function commonEnd(one: string, other: string, most: number): number {
-  const pieceBefore = (text: string, end: number) => text.slice(end - PIECE, end);
-  let length = 0;
-  while (
-    length + PIECE <= most &&
-    pieceBefore(one, one.length - length) === pieceBefore(other, other.length - length)
-  ) {
-    length += PIECE;
-  }
-  while (
-    length < most &&
-    one.charCodeAt(one.length - length - 1) === other.charCodeAt(other.length - length - 1)
-  ) {
-    length += 1;
-  }
-  return length;
-}
-
-/** In some engines a slice keeps the whole text alive that it was cut from. */
-function ownCopy(piece: string): string {
-  return ` ${piece}`.slice(1);
 }
 
 function typingKind(

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
 import { currentState, useAppStore } from "@/ui/app-store";
+import { useContextSwitchBlocked } from "@/ui/editor/use-context-switch-blocked";
 import { useAppToast } from "@/ui/kit/app-toast";
 import {
   type ChapterDraft,
@@ -9,7 +10,6 @@ import {
   chapterUpdate,
   openChapterDraft,
 } from "./chapter-draft";
-import { useContextSwitchBlocked } from "./use-context-switch-blocked";
 
 interface ChapterDialog {
   readonly kind: "edit" | "delete";

@@ -72,13 +72,13 @@ export function ChapterEditDialog({
           onChange={(id) => onEdit({ primaryArcId: id || null })}
         />
       </View>
+      <Text style={styles.help}>选择本卷的主剧情点，或选择“未关联剧情点”解除关联。</Text>
+      <Text style={styles.help}>关联到本章的伏笔触点会同步校正剧情锚点。</Text>
       {draft.primaryArcId !== draft.card.primaryArcId && (
         <Text style={styles.description}>
           {`主剧情点：${plotPoint(draft.card.primaryArcId)} → ${plotPoint(draft.primaryArcId)}`}
         </Text>
       )}
-      <Text style={styles.help}>选择本卷的主剧情点，或选择“未关联剧情点”解除关联。</Text>
-      <Text style={styles.help}>关联到本章的伏笔触点会同步校正剧情锚点。</Text>
     </WorkspaceDialog>
   );
 }

@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { textDifference } from "@/ui/editor/text-difference";
 import {
   emptyTextHistory,
   recordTextEdit,
@@ -6,7 +7,6 @@ import {
   TEXT_EDIT_MERGE_WINDOW_MS,
   TEXT_HISTORY_CHARACTER_LIMIT,
   TEXT_HISTORY_LIMIT,
-  textDifference,
 } from "./text-history";
 
 /** An author at a text: `|` is the caret, and each change comes so long after the last one. */

@@ -1,19 +1,19 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { EditedText } from "./edited-text";
-import {
-  emptyTextHistory,
-  recordTextEdit,
-  restoreTextHistory,
-  type TextHistory,
-  type TextRange,
-  textDifference,
-} from "./text-history";
+import type { EditedText } from "@/ui/editor/edited-text";
 import {
   findTextMatches,
   nextTextMatch,
   replaceTextMatches,
   type SearchDirection,
-} from "./text-matches";
+} from "@/ui/editor/find/text-matches";
+import { textDifference } from "@/ui/editor/text-difference";
+import type { TextRange } from "@/ui/editor/text-range";
+import {
+  emptyTextHistory,
+  recordTextEdit,
+  restoreTextHistory,
+  type TextHistory,
+} from "./text-history";
 
 export type FindPanel = "find" | "replace";
 
