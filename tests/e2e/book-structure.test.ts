@@ -2,6 +2,7 @@ import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/book-manifest";
 import { withAppFiles } from "../support/app-files";
+import { button, field, radio, tab, tells } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { fillDisk, holdDisk } from "../support/page-disk";
 import { smallBook } from "../support/small-book";
@@ -28,19 +29,11 @@ async function openStructure(device: BrowserContext): Promise<Page> {
   await button(page, "打开导航").click();
   await button(page, "雨夜来客更多操作").click();
   await page.getByRole("menuitem", { name: "结构管理" }).click();
-  await format(page, "条目样式").waitFor();
+  await radio(page, "条目样式").waitFor();
   return page;
 }
 
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true });
-const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
-const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
-const format = (page: Page, name: string) => page.getByRole("radio", { name, exact: true });
 const toggle = (page: Page, name: string) => page.getByRole("switch", { name, exact: true });
-/** Toasts are drawn in every open window, and seen in the topmost. */
-const tells = (page: Page, message: string) =>
-  page.getByRole("dialog").last().getByRole("alert", { name: message, exact: true }).waitFor();
 
 /** Reads what is on the disk of the book, once the app is closed. */
 async function storedBook(device: BrowserContext, page: Page) {
@@ -159,7 +152,7 @@ test("a long text never pushes the button that saves it out of a small screen", 
 
 describe("the characters of a short story", () => {
   const convert = async (page: Page, to: string) => {
-    await format(page, to).click();
+    await radio(page, to).click();
     await button(page, "确认转换").click();
   };
 

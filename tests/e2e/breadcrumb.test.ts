@@ -1,6 +1,7 @@
-import type { BrowserContext, Page } from "playwright-core";
-import { describe, expect, inject, test } from "vitest";
+import type { Page } from "playwright-core";
+import { describe, expect, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
+import { button, createWork, openApp, radio, tells } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -17,27 +18,6 @@ async function openNovel(chapter: number, novel = NOVEL): Promise<Page> {
   return openApp(device);
 }
 
-async function openApp(device: BrowserContext): Promise<Page> {
-  const page = await device.newPage();
-  await page.goto(inject("app"));
-  await button(page, "打开导航").waitFor();
-  return page;
-}
-
-async function createStory(page: Page, title: string): Promise<void> {
-  await button(page, "打开导航").click();
-  await button(page, "新建书籍").click();
-  await page.getByRole("menuitem", { name: "新建短篇" }).click();
-  await page.getByRole("textbox", { name: "短篇作品名称" }).fill(title);
-  await button(page, "创建").click();
-}
-
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true });
-const choice = (page: Page, name: string | RegExp) =>
-  page.getByRole("radio", { name, exact: true });
-const tells = (page: Page, message: string) =>
-  page.getByRole("alert", { name: message, exact: true }).waitFor();
 const directory = (page: Page) => button(page, /^本书目录，/);
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
 
@@ -52,36 +32,36 @@ const leadsTo = (page: Page, ...places: readonly string[]) =>
 describe("the breadcrumb", () => {
   test("leads to every text and work, with what was typed saved before", async () => {
     const page = await openNovel(7);
-    await createStory(page, "雨夜来客");
+    await createWork(page, "短篇", "雨夜来客");
     await leadsTo(page, "创作空间", "雨夜来客", "导语", "正文");
 
     const text = page.getByRole("textbox", { name: /Markdown 文本$/ });
     await text.click();
     await page.keyboard.type("他推开门。");
     await button(page, "切换章节文档，当前为正文").click();
-    await choice(page, "人物状态，导语").click();
+    await radio(page, "人物状态，导语").click();
     await leadsTo(page, "创作空间", "雨夜来客", "导语", "人物状态");
     await directory(page).click();
-    expect(await choice(page, "导语").getAttribute("aria-checked")).toBe("true");
-    await choice(page, "导语").click();
+    expect(await radio(page, "导语").getAttribute("aria-checked")).toBe("true");
+    await radio(page, "导语").click();
     await leadsTo(page, "创作空间", "雨夜来客", "导语", "正文");
     expect(await text.inputValue()).toBe("他推开门。");
 
     await button(page, "切换作品，当前为雨夜来客").click();
-    await choice(page, "守塔人，长篇").click();
+    await radio(page, "守塔人，长篇").click();
     await leadsTo(page, "创作空间", "守塔人", "设定 1");
     await button(page, "切换空间，当前为创作空间").click();
     await button(page, "创作空间，2 部作品").click();
     await button(page, "返回上一级").click();
     await button(page, "创作空间，2 部作品").click();
-    await choice(page, "雨夜来客，短篇").click();
+    await radio(page, "雨夜来客，短篇").click();
     await leadsTo(page, "创作空间", "雨夜来客", "人物设计");
   });
 
   test("cuts a very long title, and none of the short ones beside it", async () => {
     const page = await openApp(await browser.newDevice({ width: 360, height: 640 }));
     const title = "守塔人写给远方的信".repeat(10);
-    await createStory(page, title);
+    await createWork(page, "短篇", title);
     await leadsTo(page, "创作空间", title, "导语", "正文");
     const isCut = (label: string) =>
       button(page, /^(切换|本书目录)/)
@@ -118,7 +98,7 @@ describe("a chapter", () => {
     expect(await button(page, "保存").isDisabled()).toBe(true);
     await title.fill(" 雨夜 ");
     await button(page, "选择章卡的主剧情点").click();
-    await choice(page, "剧情点 5").click();
+    await radio(page, "剧情点 5").click();
     await page.getByText("主剧情点：剧情点 4 → 剧情点 5").waitFor();
     await button(page, "保存").click();
     await tells(page, "成功：章节修改已保存。");

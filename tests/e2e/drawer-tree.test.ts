@@ -4,6 +4,7 @@ import { composeApp } from "@/application/compose";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import { withAppFiles } from "../support/app-files";
+import { button } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
@@ -45,7 +46,6 @@ async function novelFiles(novel: LongWorkspaceIndex, chapter: number) {
   );
 }
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const chapter = (page: Page, n: number) => button(page, `第 ${n} 章`);
 const drawer = (page: Page) => page.getByRole("dialog", { name: "导航" });
 

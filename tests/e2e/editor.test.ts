@@ -1,6 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
+import { button, manuscript, tells } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -11,11 +12,7 @@ const NOVEL = generatedNovel({ chapters: 3, volumes: 1, characters: 1, recorded:
 const FIRST = "file_chapter_1:body";
 const SECOND = "file_chapter_2:body";
 
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true });
-const field = (page: Page) => page.getByRole("textbox", { name: /Markdown 文本$/ });
-const written = (page: Page) => field(page).inputValue();
-const tells = (page: Page, message: string) => page.getByRole("alert", { name: message }).waitFor();
+const written = (page: Page) => manuscript(page).inputValue();
 const saved = (page: Page) => page.getByRole("status").waitFor({ state: "detached" });
 
 async function deviceWith(texts: Record<string, string>, open = SECOND): Promise<BrowserContext> {
@@ -30,13 +27,13 @@ async function deviceWith(texts: Record<string, string>, open = SECOND): Promise
 async function openText(text: string, open = SECOND): Promise<Page> {
   const page = await (await deviceWith({ [open]: text }, open)).newPage();
   await page.goto(inject("app"));
-  await field(page).waitFor();
+  await manuscript(page).waitFor();
   return page;
 }
 
 /** Taps behind the last letter, as one who goes on writing. */
 async function goOn(page: Page): Promise<void> {
-  await field(page).click();
+  await manuscript(page).click();
   await page.keyboard.press("Control+End");
 }
 
@@ -82,7 +79,7 @@ describe("writing", () => {
       await button(page, "还原").click();
       expect(await written(page)).toBe(after);
     }
-    await field(page).and(page.locator(":focus")).waitFor();
+    await manuscript(page).and(page.locator(":focus")).waitFor();
     await page.keyboard.type("x");
     expect(await written(page)).toBe(`${steps.at(-1)}灯x`);
     expect(await button(page, "还原").isDisabled()).toBe(true);
@@ -91,7 +88,7 @@ describe("writing", () => {
   test("takes back a run of letters at once, and the caret with it", async () => {
     const page = await openText("夜里。\n门开着。");
     const caret = () =>
-      field(page).evaluate((area) => (area as HTMLTextAreaElement).selectionStart);
+      manuscript(page).evaluate((area) => (area as HTMLTextAreaElement).selectionStart);
     await goOn(page);
     // As a hand types: with a drawing between two keys.
     for (const key of ["Home", ..."abcd", "Backspace", "Backspace", "Backspace"]) {
@@ -113,11 +110,11 @@ describe("writing", () => {
     const finger = { x: 200, y: 600, gestureSourceType: "touch" } as const;
     await debug.send("Emulation.setTouchEmulationEnabled", { enabled: true });
     await debug.send("Input.synthesizeScrollGesture", { ...finger, yDistance: -300 });
-    expect(await field(page).getAttribute("inputmode")).toBe("none"); // which opens no keyboard
+    expect(await manuscript(page).getAttribute("inputmode")).toBe("none"); // which opens no keyboard
     // A tap too soon after a swipe only stops it, so the author taps until it counts.
     const tap = async () => {
       await debug.send("Input.synthesizeTapGesture", finger);
-      return field(page).getAttribute("inputmode");
+      return manuscript(page).getAttribute("inputmode");
     };
     await expect.poll(tap, { timeout: 30_000 }).toBe("text");
   });
@@ -126,7 +123,7 @@ describe("writing", () => {
     const page = await openText("夜里。");
     await goOn(page);
     // A window that goes to the back tells its field so, and keeps it as the one with the focus.
-    await field(page).dispatchEvent("focusout");
+    await manuscript(page).dispatchEvent("focusout");
     await page.evaluate(() => new Promise(requestAnimationFrame));
     await page.keyboard.type("x");
     expect(await written(page)).toBe("夜里。x");
@@ -271,7 +268,7 @@ describe("the place in the text", () => {
 
   test("is kept between the edit view and the preview", async () => {
     const page = await openText(LONG);
-    await field(page).hover();
+    await manuscript(page).hover();
     await page.mouse.wheel(0, 9000);
     await expect.poll(() => paragraph(page)).toBeGreaterThan(50);
     const read = await paragraph(page);
@@ -286,7 +283,7 @@ describe("the place in the text", () => {
     const device = await deviceWith({ [FIRST]: "第一章的正文。", [SECOND]: LONG });
     const page = await device.newPage();
     await page.goto(inject("app"));
-    await field(page).hover();
+    await manuscript(page).hover();
     await page.mouse.wheel(0, 9000);
     await expect.poll(() => paragraph(page)).toBeGreaterThan(50);
     const read = await paragraph(page);
@@ -310,7 +307,7 @@ describe("the place in the text", () => {
 test("a text of the ledger can be read and searched, and not changed", async () => {
   const page = await openText("林舟来了。", "file_chapter_1:handoff");
   await page.getByText("只读", { exact: true }).waitFor();
-  await field(page).click({ force: true });
+  await manuscript(page).click({ force: true });
   await page.keyboard.type("x");
   await button(page, "替换").click();
   await page.getByRole("textbox", { name: "查找文字" }).fill("林舟");

@@ -9,6 +9,7 @@ import {
 import { memoryPlatform } from "@/platform/memory/memory-platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { withAppFiles } from "../support/app-files";
+import { button, field, tab, tells } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
 import { smallNovel } from "../support/small-novel";
@@ -63,14 +64,8 @@ async function openStructure(page: Page, title = "守塔人"): Promise<void> {
   await tab(page, "基础结构").waitFor();
 }
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
-const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
-/** Toasts are drawn in every open window, and seen in the topmost. */
-const tells = (page: Page, message: string) =>
-  page.getByRole("dialog").last().getByRole("alert", { name: message, exact: true }).waitFor();
 
 /** Reads what is on the disk of a novel, once the app is closed. */
 async function storedNovel(device: BrowserContext, page: Page, id = NOVEL.bookId) {

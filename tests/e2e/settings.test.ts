@@ -1,14 +1,11 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
+import { button, createWork, radio, tells } from "../support/author";
 import { browserForTests } from "../support/browser";
 
 const browser = browserForTests();
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const radio = (page: Page, name: string | RegExp) => page.getByRole("radio", { name, exact: true });
-const tells = (page: Page, message: string) =>
-  page.getByRole("alert", { name: message, exact: true }).waitFor();
 const title = (page: Page, name: string) =>
   page.getByRole("heading", { name, level: 1, exact: true }).waitFor();
 
@@ -155,21 +152,12 @@ test("a page is left by one press, however it was opened", async () => {
   await button(page, "打开导航").waitFor();
 });
 
-async function createStory(page: Page, name: string): Promise<void> {
-  await button(page, "打开导航").click();
-  await button(page, "新建书籍").click();
-  await page.getByRole("menuitem", { name: "新建短篇" }).click();
-  await page.getByRole("textbox", { name: "短篇作品名称" }).fill(name);
-  await button(page, "创建").click();
-  await page.getByRole("dialog", { name: "导航" }).waitFor({ state: "detached" });
-}
-
 describe("the template of new works", () => {
   test("shapes the next one and none that exists", async () => {
     const device = await browser.newDevice();
     const page = await device.newPage();
     await page.goto(inject("app"));
-    await createStory(page, "旧作");
+    await createWork(page, "短篇", "旧作");
     await button(page, "打开导航").click();
     await button(page, "设置").click();
     await openPage(page, "短篇智能体管理");
@@ -182,7 +170,7 @@ describe("the template of new works", () => {
     await page.getByText("已保存", { exact: true }).waitFor();
     await button(page, "返回设置").click();
     await button(page, "返回工作区").click();
-    await createStory(page, "新作");
+    await createWork(page, "短篇", "新作");
     await page.close();
 
     const stagesOf = await withAppFiles(device, async (files) => {

@@ -1,32 +1,16 @@
-import type { BrowserContext, Page } from "playwright-core";
-import { describe, expect, inject, test } from "vitest";
+import type { Page } from "playwright-core";
+import { describe, expect, test } from "vitest";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { withAppFiles } from "../support/app-files";
+import { button, createWork, openApp } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { fillDisk, holdDisk } from "../support/page-disk";
 
 const browser = browserForTests();
 
-async function openApp(device: BrowserContext): Promise<Page> {
-  const page = await device.newPage();
-  await page.goto(inject("app"));
-  await button(page, "打开导航").waitFor();
-  return page;
-}
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const drawer = (page: Page) => page.getByRole("dialog", { name: "导航" });
 const work = (page: Page, title: string) =>
   drawer(page).getByRole("button", { name: new RegExp(`^${title}，`) });
-
-async function createWork(page: Page, type: string, title: string): Promise<void> {
-  await button(page, "打开导航").click();
-  await button(page, "新建书籍").click();
-  await page.getByRole("menuitem", { name: `新建${type}` }).click();
-  await page.getByRole("textbox", { name: `${type}作品名称` }).fill(title);
-  await button(page, "创建").click();
-  await drawer(page).waitFor({ state: "detached" });
-}
 
 async function chooseForWork(page: Page, title: string, action: string): Promise<void> {
   await button(page, `${title}更多操作`).click();

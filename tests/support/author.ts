@@ -1,16 +1,19 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { inject } from "vitest";
 
-/** The last of its name is the one on top: a dialog comes after the page in the document. */
-export const button = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true }).last();
-export const field = (page: Page, name: string | RegExp) =>
-  page.getByRole("textbox", { name }).last();
-export const menuItem = (page: Page, name: string) => page.getByRole("menuitem", { name });
+const control = (role: Parameters<Page["getByRole"]>[0]) => (page: Page, name: string | RegExp) =>
+  page.getByRole(role, { name, exact: true });
+
+export const button = control("button");
+export const field = control("textbox");
+export const menuItem = control("menuitem");
+export const radio = control("radio");
+export const tab = control("tab");
 export const manuscript = (page: Page) => field(page, /Markdown 文本$/);
 
+/** Toasts are drawn in every open window, and seen in the topmost. */
 export const tells = (page: Page, message: string) =>
-  page.getByRole("alert", { name: message }).last().waitFor();
+  control("alert")(page, message).last().waitFor();
 
 /** Waits until no drawer, menu or dialog lies over the page. */
 export const uncovered = (page: Page) =>

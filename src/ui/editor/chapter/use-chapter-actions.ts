@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
-import { currentState, useAppStore } from "@/ui/app-store";
+import { reasonOr, useAppStore } from "@/ui/app-store";
 import { useContextSwitchBlocked } from "@/ui/editor/use-context-switch-blocked";
 import { useAppToast } from "@/ui/kit/app-toast";
 import {
@@ -46,7 +46,7 @@ export function useChapterActions(projectId: string, chapterId: string) {
     if (!isShown.current) return;
     setDialog(null);
     if (!structure) {
-      showError(currentState().lastError?.message ?? "章节操作失败，请重新打开弹窗重试。");
+      showError(reasonOr("章节操作失败，请重新打开弹窗重试。"));
     }
   };
 
@@ -62,7 +62,7 @@ export function useChapterActions(projectId: string, chapterId: string) {
       if (!isShown.current) return;
       const draft = snapshot && openChapterDraft(snapshot, chapterId);
       if (draft) setDialog({ kind, draft });
-      else showError(currentState().lastError?.message ?? "无法读取章节，请重试。");
+      else showError(reasonOr("无法读取章节，请重试。"));
     },
     close() {
       if (!isWorking.current) setDialog(null);
