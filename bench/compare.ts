@@ -34,6 +34,18 @@ export async function measure(comparison: Comparison): Promise<Result> {
   return { comparison, oursMs: middleOf(ours), besideMs: middleOf(beside) };
 }
 
+/**
+ * For a deed that is a tenth of the one beside it. Alone it would mostly end before any garbage is
+ * collected, and the middle of its times would leave out what the large one pays every time.
+ */
+export function meanOfTen(deed: () => void): Deed {
+  return () => {
+    const begun = performance.now();
+    for (let run = 0; run < 10; run += 1) deed();
+    return (performance.now() - begun) / 10;
+  };
+}
+
 async function timeOf(deed: Deed): Promise<number> {
   const begun = performance.now();
   const counted = await deed();

@@ -2,9 +2,9 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
-import { generatedNovel } from "../tests/support/novel";
 import { committing, renaming } from "../tests/support/novel-changes";
 import type { Bench } from "./run";
+import { storedNovel } from "./stored-novel";
 
 /** What an agent proposes most: from the whole index to what the proposal keeps. */
 const PROPOSALS = {
@@ -18,12 +18,7 @@ const PROPOSALS = {
 };
 
 const bench: Bench = async (compare) => {
-  const [long, short] = [3000, 300].map((chapters) =>
-    parseLongWorkspaceIndex(
-      generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 3 }),
-    ),
-  );
-  if (!long || !short) return;
+  const [long, short] = [storedNovel(3000, 3), storedNovel(300, 3)];
   const stored = JSON.parse(JSON.stringify(long));
   for (const [what, change] of Object.entries(PROPOSALS)) {
     const propose = (novel: LongWorkspaceIndex) => () =>

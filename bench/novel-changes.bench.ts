@@ -6,8 +6,9 @@ import {
 import { longChapterBodyFileId } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../tests/support/novel";
+import { meanOfTen } from "./compare";
 import type { Bench } from "./run";
+import { storedNovel } from "./stored-novel";
 
 // One after the other, as an author works: each edit starts from what the last one gave.
 const EDITS_IN_A_ROW = 4;
@@ -38,12 +39,7 @@ const EDITS: Record<string, (novel: LongWorkspaceIndex) => LongStructureMutation
 };
 
 const bench: Bench = async (compare) => {
-  const novelOf = (chapters: number) =>
-    parseLongWorkspaceIndex(
-      generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 10 }),
-    );
-  const large = novelOf(3000);
-  const small = novelOf(300);
+  const [large, small] = [storedNovel(3000, 10), storedNovel(300, 10)];
   const stored: unknown = JSON.parse(JSON.stringify(large));
   for (const [edit, editOf] of Object.entries(EDITS)) {
     const what = `${edit} ${EDITS_IN_A_ROW} chapters`;
@@ -51,7 +47,7 @@ const bench: Bench = async (compare) => {
     await compare({
       what,
       ours,
-      beside: ["in a novel of 300", () => editInARow(small, editOf)],
+      beside: ["in a novel of 300", meanOfTen(() => editInARow(small, editOf))],
     });
     await compare({
       what,

@@ -1,27 +1,29 @@
+import { serializeJson } from "@/domain/core/json-text";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
   parseLongWorkspaceIndex,
   validateLongWorkspaceIndexSnapshot,
 } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../tests/support/novel";
+import { meanOfTen } from "./compare";
 import type { Bench } from "./run";
+import { storedNovel } from "./stored-novel";
 
 /** What it costs to trust the index of a long novel. */
 const novelIndex: Bench = async (compare) => {
-  const text = JSON.stringify(generatedNovel());
-  const novel = parseLongWorkspaceIndex(JSON.parse(text));
-  const short = parseLongWorkspaceIndex(generatedNovel({ chapters: 300, volumes: 3 }));
+  const [novel, short] = [storedNovel(3000), storedNovel(300)];
+  const text = serializeJson(novel);
   const { plot } = novel;
 
   await compare({
     what: "read the index of 3,000 chapters",
     ours: ["read and check it", () => parseLongWorkspaceIndex(JSON.parse(text))],
     beside: ["JSON.parse", () => JSON.parse(text)],
+    rounds: 21,
   });
   await compare({
     what: "see whether ten times as many records fit together",
     ours: ["3,000 chapters", () => checkAnew(novel)],
-    beside: ["300 chapters", () => checkAnew(short)],
+    beside: ["300 chapters", meanOfTen(() => checkAnew(short))],
   });
   await compare({
     what: "check 3,000 chapters after one was renamed",

@@ -21,7 +21,7 @@ const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
 
 describe("a work", () => {
-  test.each(["短篇", "剧本", "长篇"])(
+  test.each(["短篇", "剧本", "长篇"] as const)(
     "of the type %s is opened once it is created, and stays",
     async (type) => {
       const page = await openApp(await browser.newDevice());

@@ -1,9 +1,10 @@
 import { areDistinct, validateUniqueValues } from "@/domain/core/distinct";
 import type { IssuePath, ReportIssue } from "@/domain/core/schema";
 import { portablePath } from "@/domain/core/workspace-paths";
+import type { LongChapterFiles } from "./chapters";
 import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
-import { CHAPTER_CONTINUITY_FOLDER } from "./long-layout";
+import { CHAPTER_CONTINUITY_FOLDER, CHAPTER_FOLDER } from "./long-layout";
 
 /** Is shown a file of the novel, and where the index names it. */
 type Visit = (file: LongWorkspaceFileReference, ...place: (string | number)[]) => void;
@@ -57,26 +58,50 @@ export function validateFileReferences(index: FileLists, addIssue: ReportIssue):
  * The same in a fraction of the time, for a novel in which all is sound so far.
  *
  * A file's id is then its owner's id and a role, and a chapter's continuity files lie in a folder
- * named after the chapter: where the owners differ, tens of thousands of such files do.
+ * named after the chapter: where the owners differ, tens of thousands of such files do. A chapter's
+ * other files nearly always have a folder to themselves, too.
  */
-export function filesPlainlyDiffer(index: FileLists): boolean {
-  const { worldbuilding, characterFiles, chapters, storyPlots, commits } = index;
-  const owners = [
-    ...worldbuilding.map(({ id }) => id),
-    ...worldbuilding.flatMap((c) => (c.format === "list" ? c.items.map(({ id }) => id) : [])),
-    ...characterFiles.map(({ characterId }) => characterId),
-    ...chapters.map(({ chapterCardId }) => chapterCardId),
-    ...storyPlots.map(({ id }) => id),
-    ...commits.map(({ id }) => id),
-  ].map(portablePath);
-  const paths = filesOn(FREELY_PLACED_FILES, index).map(({ path }) => portablePath(path));
+export function filesPlainlyDiffer(lists: FileLists): boolean {
+  const { worldbuilding, characterFiles, chapters, storyPlots, commits } = lists;
+  const ownersByKind = [
+    worldbuilding.map(({ id }) => id),
+    worldbuilding.flatMap((c) => (c.format === "list" ? c.items.map(({ id }) => id) : [])),
+    characterFiles.map(({ characterId }) => characterId),
+    chapters.map(({ chapterCardId }) => chapterCardId),
+    storyPlots.map(({ id }) => id),
+    commits.map(({ id }) => id),
+  ];
+  const paths = filesOn(FREELY_PLACED_FILES, lists).map(({ path }) => portablePath(path));
   return (
-    !index.writeReceipts?.length &&
-    areDistinct(owners) &&
+    !lists.writeReceipts?.length &&
+    ownersByKind.every(ownersPlainlyDiffer) &&
+    chapters.every(hasUsualFiles) &&
+    areDistinct(chapters.map(({ body }) => portablePath(body.path))) &&
     areDistinct(paths) &&
-    !owners.some((id) => id.includes(":")) && // it could end like a role
-    !paths.some((path) => path.startsWith(CHAPTER_CONTINUITY_FOLDER))
+    !paths.some(
+      (path) => path.startsWith(CHAPTER_FOLDER) || path.startsWith(CHAPTER_CONTINUITY_FOLDER),
+    )
   );
+}
+
+function ownersPlainlyDiffer(ids: readonly string[]): boolean {
+  // With a colon, an id could end like a role.
+  return areDistinct(ids.map(portablePath)) && !ids.some((id) => id.includes(":"));
+}
+
+function hasUsualFiles({ body, card, characterState, handoff }: LongChapterFiles): boolean {
+  const folder = body.path.slice(0, body.path.lastIndexOf("/") + 1);
+  return (
+    folder.startsWith(CHAPTER_FOLDER) &&
+    liesAt(body, folder, "body.md") &&
+    liesAt(card, folder, "card.md") &&
+    liesAt(characterState, folder, "character-state.md") &&
+    liesAt(handoff, folder, "handoff.md")
+  );
+}
+
+function liesAt({ path }: LongWorkspaceFileReference, folder: string, name: string): boolean {
+  return path.slice(0, folder.length) === folder && path.slice(folder.length) === name;
 }
 
 function filesOn(walks: readonly Walk[], index: FileLists): LongWorkspaceFileReference[] {
@@ -118,12 +143,6 @@ const characterFiles: Walk = ({ characterFiles }, visit) => {
 };
 
 const CHAPTER_DOCUMENTS = ["body", "card", "characterState", "handoff"] as const;
-
-const chapterDocuments: Walk = ({ chapters }, visit) => {
-  chapters.forEach((chapter, e) => {
-    for (const role of CHAPTER_DOCUMENTS) visit(chapter[role], "chapters", e, role);
-  });
-};
 
 const chapterFiles: Walk = ({ chapters }, visit) => {
   chapters.forEach((chapter, e) => {
@@ -171,13 +190,12 @@ const ALL_FILES = [
   ledgerFiles,
 ];
 
-/** All but the continuity files of chapters, whose place is prescribed. */
+/** All but the files of chapters. */
 const FREELY_PLACED_FILES = [
   bookLine,
   worldbuildingFiles,
   characterOverview,
   characterFiles,
-  chapterDocuments,
   storyPlotFiles,
   ledgerFiles,
 ];

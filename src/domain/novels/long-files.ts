@@ -66,18 +66,14 @@ function referenceTo(extension: string) {
       v.endsWith(extension, `This long-form file must use a ${extension} path.`),
     ),
   });
-  return withShortcut(schema, (reference) => soundReference(reference, extension));
+  return withShortcut(schema, (value) => (isSoundReference(value, extension) ? value : undefined));
 }
 
-/** A long novel has tens of thousands of references, nearly all of them sound. */
-function soundReference(
-  reference: unknown,
-  extension: string,
-): LongWorkspaceFileReference | undefined {
-  if (typeof reference !== "object" || reference === null) return undefined;
-  if (!("id" in reference && "path" in reference && "updatedAt" in reference)) return undefined;
-  const { id, path, updatedAt } = reference;
-  const isSound =
+/** A long novel has tens of thousands of references, nearly all of them sound: none is copied. */
+function isSoundReference(value: unknown, extension: string): value is LongWorkspaceFileReference {
+  if (!hasReferenceFields(value)) return false;
+  const { id, path, updatedAt } = value;
+  return (
     isLongIdOf("file", id) &&
     typeof path === "string" &&
     path.length <= PATH_MAX_LENGTH &&
@@ -85,9 +81,20 @@ function soundReference(
     isSafeLongProjectPath(path) &&
     /^\S/.test(path) &&
     typeof updatedAt === "string" &&
-    UTC_TIME.test(updatedAt) &&
-    Object.keys(reference).length === 3;
-  return isSound ? { id, path, updatedAt } : undefined;
+    UTC_TIME.test(updatedAt)
+  );
+}
+
+const REFERENCE_FIELDS = ["id", "path", "updatedAt"] as const;
+
+/** These alone, and in the order in which they are stored. */
+function hasReferenceFields(
+  value: unknown,
+): value is Record<(typeof REFERENCE_FIELDS)[number], unknown> {
+  if (typeof value !== "object") return false;
+  let count = 0;
+  for (const field in value) if (field !== REFERENCE_FIELDS[count++]) return false;
+  return count === REFERENCE_FIELDS.length;
 }
 
 export function createEmptyLongMarkdownFileReference(

@@ -47,8 +47,10 @@ export function longCharacterFilePath(directory: string, name: string): string {
   return `long/characters/${directory}/${name}`;
 }
 
+export const CHAPTER_FOLDER = "long/chapters/";
+
 export function longChapterFilePath(directory: string, name: string): string {
-  return `long/chapters/${directory}/${name}`;
+  return `${CHAPTER_FOLDER}${directory}/${name}`;
 }
 
 export const CHAPTER_CONTINUITY_FOLDER = "long/continuity/chapters/";

@@ -15,7 +15,7 @@ import {
 import { validateChapterFileIndex } from "./chapter-rules";
 import { validateIndexEntities } from "./entity-rules";
 import { validateLedger } from "./ledger-rules";
-import { isLeftOf, passingOnce } from "./passing-once";
+import { lackingOnly, passingOnce } from "./passing-once";
 import { validatePlot } from "./plot-rules";
 import { validateIndexProjection } from "./projection-rules";
 
@@ -61,8 +61,8 @@ const validateFilesOfSoundRecords = passingOnce(
   (files: FileLists, addIssue) => {
     if (!filesPlainlyDiffer(files)) validateFileReferences(files, addIssue);
   },
-  { chapters: isLeftOf },
-); // files that differed still do when some are gone
+  { chapters: lackingOnly(() => true) }, // files that differed still do when some are gone
+);
 
 export function longForeshadowBeats(index: LongWorkspaceIndex): LongForeshadowingBeat[] {
   return index.plot.foreshadowing.flatMap(({ beats }) => beats);

@@ -12,7 +12,7 @@ import {
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { validateIds } from "./list-rules";
-import { passingOnce, sameIn } from "./passing-once";
+import { lackingOnly, passingOnce, sameIn } from "./passing-once";
 import { beatsById } from "./placed-beats";
 
 type Commits = readonly LongLedgerCommit[];
@@ -31,8 +31,7 @@ export function validateLedger(index: LongWorkspaceIndex, addIssue: ReportIssue)
   validateSequence({ commits }, addIssue);
   validateMemberships({ commits, chapterCards }, addIssue);
   validateRecordedChapters(index, addIssue);
-  validateDecisions({ commits, placements, threads }, addIssue);
-  validateBindings({ commits, placements, threads }, addIssue);
+  validateDecisionsBothWays({ commits, placements, threads }, addIssue);
 }
 
 const validateSequence = passingOnce(({ commits }: Pick<Decisions, "commits">, addIssue) => {
@@ -84,8 +83,20 @@ function validateRecordedChapters(
   }
 }
 
+const validateDecisionsBothWays = passingOnce(
+  (decisions: Decisions, addIssue) => {
+    validateDecisions(decisions, addIssue);
+    validateBindings(decisions, addIssue);
+  },
+  // Where both have passed, nothing in the ledger rests on a placement that carries no commit.
+  { placements: lackingOnly(({ commitId }) => commitId === null) },
+);
+
 /** Each commit decides placements and beats of its own chapters. */
-const validateDecisions = passingOnce(({ commits, placements, threads }: Decisions, addIssue) => {
+function validateDecisions(
+  { commits, placements, threads }: Decisions,
+  addIssue: ReportIssue,
+): void {
   const chapterOf = beatChapters({ narrativePlacements: placements });
   const [placementOf, beats] = [byId(placements), beatsById(threads)];
   const covering = commitsByChapter(commits);
@@ -130,7 +141,7 @@ const validateDecisions = passingOnce(({ commits, placements, threads }: Decisio
       });
     }
   });
-});
+}
 
 const PLACEMENT_MESSAGES = {
   undecided: "Every placement in a committed chapter must be decided by that chapter commit.",
@@ -148,7 +159,10 @@ const BEAT_MESSAGES: typeof PLACEMENT_MESSAGES = {
 };
 
 /** Everything in a recorded chapter carries its commit, and nothing elsewhere carries one. */
-const validateBindings = passingOnce(({ commits, placements, threads }: Decisions, addIssue) => {
+function validateBindings(
+  { commits, placements, threads }: Decisions,
+  addIssue: ReportIssue,
+): void {
   const chapterOf = beatChapters({ narrativePlacements: placements });
   const [commitOf, commitOfChapter] = [byId(commits), commitsByChapter(commits)];
   const faultsOf = (
@@ -175,7 +189,7 @@ const validateBindings = passingOnce(({ commits, placements, threads }: Decision
       addIssue([...place, "commitId"], BEAT_MESSAGES[fault]);
     }
   }
-});
+}
 
 /** The lists are searched only in a ledger that is at fault anyway. */
 function decides(commits: Commits, commit: LongLedgerCommit, id: string): boolean {

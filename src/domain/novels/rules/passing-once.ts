@@ -46,9 +46,14 @@ export function sameIn<const Field extends string>(...fields: readonly Field[]) 
     );
 }
 
-/** Whether a list is one that passed, with some records taken out and nothing else changed. */
-export function isLeftOf<T>(list: readonly T[], passed: readonly T[]): boolean {
-  let found = 0;
-  for (const record of passed) if (record === list[found]) found += 1;
-  return found === list.length;
+/** A list is as good as one that passed when such records were taken out, and nothing else changed. */
+export function lackingOnly<T>(mayGo: (record: T) => boolean) {
+  return (list: readonly T[], passed: readonly T[]) => {
+    let found = 0;
+    for (const record of passed) {
+      if (record === list[found]) found += 1;
+      else if (!mayGo(record)) return false;
+    }
+    return found === list.length;
+  };
 }
