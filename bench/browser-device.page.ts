@@ -3,7 +3,8 @@ import { resultOf, WorkspaceDatabase } from "@/platform/browser/workspace-databa
 
 const NOTES = Array.from({ length: 1000 }, (_, at) => `works/novel/chapters/${at}.md`);
 const NOTE = "他推开门，屋里没有人。".repeat(50);
-const LARGE = "他推开门，屋里没有人。".repeat(1_200_000);
+/** All new each time: what it shared with the last one would not be written again. */
+const largeText = () => `他推开门，${crypto.randomUUID().slice(0, 6)}`.repeat(1_200_000);
 
 const database = new WorkspaceDatabase("bench");
 await database.claim();
@@ -31,11 +32,11 @@ export const deeds = {
     for (const name of NOTES) await putBare(name, NOTE);
   },
   async saveAndReadLarge() {
-    await files.writeText("large.json", LARGE);
+    await files.writeText("large.json", largeText());
     await files.readText("large.json");
   },
   async saveAndReadLargeBare() {
-    await putBare("large.json", LARGE);
+    await putBare("large.json", largeText());
     await resultOf(bare.transaction("texts").objectStore("texts").get("large.json"));
   },
 };

@@ -72,10 +72,13 @@ describe("a browser", () => {
 
   test("keeps a long text through moves, and no longer than its file", async () => {
     const { page, files } = await openTab(await browser.newDevice());
-    const [old, fresh] = ["旧".repeat(200_000), "新".repeat(200_000)];
+    const [old, fresh] = ["旧", "新"].map((end) => `${"长😀".repeat(400_000)}${end}`) as [
+      string,
+      string,
+    ];
     await files.writeText("book/index.json", old);
-    await files.writeText("book/staged", fresh);
     expect((await files.readText("book/index.json")) === old).toBe(true);
+    await files.writeText("book/staged", fresh); // of the same pieces, but for the last
     await files.move("book/staged", "book/index.json");
     await files.move("book", "shelf/book");
     await files.delete("nothing");

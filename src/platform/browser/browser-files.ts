@@ -1,4 +1,4 @@
-import { type FileContent, LongTexts } from "@/platform/browser/long-texts";
+import { type FileContent, LONG_TEXT_LENGTH, LongTexts } from "@/platform/browser/long-texts";
 import { resultOf, type WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import { pathParts } from "@/platform/path-parts";
 import type { DeviceFiles, FileEntry, FolderEntry, ListedEntry } from "@/platform/platform";
@@ -45,20 +45,21 @@ export class BrowserFiles implements DeviceFiles {
     return this.database.read("files", async (store) => {
       const content = await contentOf(store, file);
       if (content === undefined) throw new Error(`No file: ${file}`);
-      return this.longTexts.textOf(store, content);
+      return typeof content === "string" ? content : this.longTexts.read(store, content);
     });
   }
 
   writeText(file: string, text: string): Promise<void> {
-    // Asked all at once, for one wait instead of three; a refusal takes the text back out.
     return this.database.change("files", async (store) => {
-      const content = this.longTexts.contentFor(store, text);
+      const isLong = text.length >= LONG_TEXT_LENGTH;
+      const content = isLong ? await this.longTexts.put(store, text) : text;
+      // Asked all at once, for one wait instead of three; a refusal takes the text back out.
       await Promise.all([
         makeFolder(store, pathParts(file).folder),
         refuseFolder(store, file),
         resultOf(store.put(content, fileKey(file))),
       ]);
-      if (content !== text) await this.longTexts.dropUnused(store);
+      if (isLong) await this.longTexts.dropUnused(store);
     });
   }
 

@@ -1,45 +1,72 @@
+import { piecesOf } from "@/platform/browser/text-pieces";
 import { LONG_TEXT_INDEX, resultOf } from "@/platform/browser/workspace-database";
 
-/** What a file's entry holds: a short text itself, or the key under which a long one lies. */
-export type FileContent = string | { readonly longText: string };
+/** What a file's entry holds: a short text itself, or the keys of a long one's pieces. */
+export type FileContent = string | LongText;
 
-const LONG_TEXT_LENGTH = 2 ** 17;
+interface LongText {
+  readonly pieces: readonly string[];
+}
 
-/** The keys of entries are lists, and every list sorts after every string. */
-const everyLongText = () => IDBKeyRange.bound("", [], false, true);
+export const LONG_TEXT_LENGTH = 2 ** 17;
+/** Enough for the indexes of two large novels. */
+const MOST_KNOWN_PIECES = 200;
 
 /**
- * Long texts lie apart from their files, and never change. The index of a large novel has 30 MB: to
- * move it would otherwise mean to read and write it once more, with every change of the novel.
+ * Long texts lie apart from their files, in pieces that never change and that files may share. The
+ * index of a large novel has 30 MB: a change of it writes a few pieces, and a move none.
  */
 export class LongTexts {
-  /** A text that was read back is read again after its move. */
-  private lastRead: WeakRef<{ readonly key: string; readonly text: string }> | undefined;
+  /** The pieces last read from the database, by their keys. Not those that were only written. */
+  private readonly known = new Map<string, string>();
 
-  /** Makes its requests at once, for the entry to go along with them. */
-  contentFor(store: IDBObjectStore, text: string): FileContent {
-    if (text.length < LONG_TEXT_LENGTH) return text;
-    const longText = crypto.randomUUID();
-    store.put(text, longText);
-    return { longText };
+  async put(store: IDBObjectStore, text: string): Promise<LongText> {
+    const keyOfPiece = new Map<string | undefined, string>();
+    // Asked within this change: what is known may have been dropped since.
+    for (const key of await keysOfPieces(store)) keyOfPiece.set(this.known.get(key), key);
+    return {
+      pieces: piecesOf(text).map((piece) => keyOfPiece.get(piece) ?? putPiece(store, piece)),
+    };
   }
 
-  async textOf(store: IDBObjectStore, content: FileContent): Promise<string> {
-    if (typeof content === "string") return content;
-    const key = content.longText;
-    const known = this.lastRead?.deref();
-    if (known?.key === key) return known.text;
-    const text: unknown = await resultOf(store.get(key));
-    if (typeof text !== "string") throw new Error(`A long text is gone: ${key}`);
-    this.lastRead = new WeakRef({ key, text });
-    return text;
+  async read(store: IDBObjectStore, { pieces }: LongText): Promise<string> {
+    return (await Promise.all(pieces.map((key) => this.readPiece(store, key)))).join("");
   }
 
-  /** Takes out those whose files were replaced or deleted. */
+  /** Takes out the pieces whose files were replaced or deleted. */
   async dropUnused(store: IDBObjectStore): Promise<void> {
-    const keys = await resultOf(store.getAllKeys(everyLongText()));
-    const files = store.index(LONG_TEXT_INDEX);
-    const uses = await Promise.all(keys.map((key) => resultOf(files.count(key))));
-    for (const [at, key] of keys.entries()) if (uses[at] === 0) store.delete(key);
+    const [keys, texts] = await Promise.all([
+      keysOfPieces(store),
+      resultOf<LongText[]>(store.index(LONG_TEXT_INDEX).getAll()),
+    ]);
+    const used = new Set(texts.flatMap(({ pieces }) => pieces));
+    for (const key of keys.filter((one) => !used.has(one))) {
+      store.delete(key);
+      this.known.delete(key);
+    }
   }
+
+  private async readPiece(store: IDBObjectStore, key: string): Promise<string> {
+    const piece: unknown = this.known.get(key) ?? (await resultOf(store.get(key)));
+    if (typeof piece !== "string") throw new Error(`A piece of a long text is gone: ${key}`);
+    this.known.delete(key); // to stand last again
+    this.known.set(key, piece);
+    for (const oldest of this.known.keys()) {
+      if (this.known.size <= MOST_KNOWN_PIECES) break;
+      this.known.delete(oldest);
+    }
+    return piece;
+  }
+}
+
+/** The keys of entries are lists, and every list sorts after every string. */
+async function keysOfPieces(store: IDBObjectStore): Promise<string[]> {
+  const keys = await resultOf(store.getAllKeys(IDBKeyRange.bound("", [], false, true)));
+  return keys.map(String);
+}
+
+function putPiece(store: IDBObjectStore, piece: string): string {
+  const key = crypto.randomUUID();
+  store.put(piece, key);
+  return key;
 }

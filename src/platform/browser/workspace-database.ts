@@ -1,6 +1,6 @@
 export type StoreName = "files" | "secrets";
 
-/** The files whose texts lie apart, by the keys of those. */
+/** The files whose texts lie apart, in pieces. */
 export const LONG_TEXT_INDEX = "longText";
 
 /**
@@ -96,7 +96,7 @@ async function openDatabase(name: string, onLost: () => void): Promise<IDBDataba
   request.onupgradeneeded = ({ oldVersion }) => {
     const stores: readonly StoreName[] = oldVersion < 1 ? ["files", "secrets"] : [];
     for (const store of stores) request.result.createObjectStore(store);
-    request.transaction?.objectStore("files").createIndex(LONG_TEXT_INDEX, "longText");
+    request.transaction?.objectStore("files").createIndex(LONG_TEXT_INDEX, "pieces");
   };
   try {
     const database = await resultOf(request);
