@@ -6,7 +6,7 @@ import {
 import type { StoreAccess } from "@/application/state";
 import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import type { LastWords, UnsavedText } from "@/storage/workspace/last-words";
+import { digestOf, type LastWords, type UnsavedText } from "@/storage/workspace/last-words";
 import { createPersistenceSchedule } from "./persistence-schedule";
 
 export type DocumentSaveItem = UnsavedText;
@@ -29,6 +29,8 @@ export class DocumentPersistence {
   private running: Promise<void> | null = null;
   /** What the open document's file holds: the text known to be there, or that of a write since. */
   private onDisk: readonly [known: string] | readonly [known: string, tried: string] = [""];
+  /** The digests of the writes between those two: one that failed may have landed all the same. */
+  private readonly failedWrites = new Set<string>();
   private hasLastWords = false;
 
   constructor(
@@ -44,6 +46,7 @@ export class DocumentPersistence {
   /** Tells the text that the author begins to change. */
   acceptStoredText(text: string): void {
     this.onDisk = [text];
+    this.failedWrites.clear();
   }
 
   scheduleDocument(item: DocumentSaveItem): void {
@@ -77,7 +80,7 @@ export class DocumentPersistence {
   /** Flushes the open text, which is safe from this call on: the app may be gone before the write. */
   flushLastWords(): Promise<void> {
     const item = this.captureDocument();
-    this.storage.lastWords.keep(item, this.onDisk);
+    this.storage.lastWords.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
     this.hasLastWords = true;
     return this.flushDocument(item);
   }
@@ -128,13 +131,15 @@ export class DocumentPersistence {
   }
 
   private async write({ selection, content }: DocumentSaveItem): Promise<void> {
-    this.onDisk = [this.onDisk[0], content];
+    const [known, failed] = this.onDisk;
+    if (failed !== undefined) this.failedWrites.add(digestOf(failed));
+    this.onDisk = [known, content];
     if (selection === null) {
       await this.storage.saveDocument(content);
     } else if (!workspaceSelectionIsReadOnly(this.store.get().workspaceTrees, selection)) {
       await this.storage.saveWorkspaceDocument(selection, content);
     }
-    this.onDisk = [content];
+    this.acceptStoredText(content);
   }
 
   private followTyping(written: DocumentSaveItem): void {

@@ -62,6 +62,21 @@ describe.each(["short", "long", "no"] as const)("with %s work open", (kind) => {
       writes.hold();
       await wait(0);
     },
+    "after a write that landed but was called failed, and one that was lost": async () => {
+      const { files } = device;
+      const move = files.move.bind(files);
+      vi.spyOn(files, "move").mockImplementationOnce(async (from, to) => {
+        await move(from, to);
+        throw new Error("The disk failed.");
+      });
+      type("他推");
+      await wait(500);
+      expect(app.getState().saveState).toBe("error");
+      writes.failEvery = true;
+      type("他推开");
+      await wait(500);
+      leave();
+    },
     "after its save has failed": async () => {
       writes.failEvery = true;
       type("他推开");
@@ -125,6 +140,26 @@ describe("last words", () => {
       recoveryWarnings: [expect.stringContaining("暂时无法保存")],
     });
     expect((await restart()).document).toBe("他推开");
+  });
+
+  test.each([
+    ["stays full", true],
+    ["has room again", false],
+  ])("that wait outlast what is typed meanwhile, on a disk that %s", async (_, staysFull) => {
+    type("他推开");
+    leave();
+    await restart(() => {
+      writes.failEvery = true;
+    });
+    writes.failEvery = staysFull;
+    type("后来");
+    leave();
+    await wait(0);
+    const { document, recoveryWarnings } = await restart();
+    expect(document).toBe("后来");
+    const file = recoveryWarnings.join().match(/last-words-\w+\.md/)?.[0];
+    expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("他推开");
+    expect(disk.notes.size).toBe(0);
   });
 
   test("are only for leaving: without auto-save, what is typed afterwards stays unwritten", async () => {

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import type { RecordOf } from "@/domain/core/schema";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import {
   selectionKey,
@@ -22,6 +23,9 @@ const lastWordsSchema = v.strictObject({
   /** The digests of the texts that this one may take the place of. */
   replaces: v.array(v.string()),
 });
+type NotedWords = RecordOf<typeof lastWordsSchema>;
+
+type SaveText = (text: UnsavedText) => Promise<void>;
 
 interface LastWordsOptions {
   readonly notes: InstantNotes;
@@ -36,54 +40,75 @@ interface LastWordsOptions {
  * never takes the place of any other.
  */
 export class LastWords {
-  private readonly note;
+  /** The newest first. */
+  private readonly note: NotedRecord<readonly NotedWords[]>;
   private readonly backend: FileTreeBackend;
+  /** Those for which this start found no room. The note is all there is of them, so they stay in it. */
+  private waiting: readonly NotedWords[] = [];
 
   constructor({ notes, backend }: LastWordsOptions) {
-    this.note = new NotedRecord(notes, "last-words", lastWordsSchema);
+    this.note = new NotedRecord<readonly NotedWords[]>(
+      notes,
+      "last-words",
+      v.array(lastWordsSchema),
+    );
     this.backend = backend;
   }
 
-  keep({ selection, content }: UnsavedText, earlierTexts: readonly string[]): void {
-    this.note.keep({ selection, content, replaces: earlierTexts.map(digestOf) });
+  keep({ selection, content }: UnsavedText, replaces: readonly string[]): void {
+    this.note.keep([{ selection, content, replaces }, ...this.waiting]);
   }
 
   forget(): void {
-    this.note.forget();
+    if (this.waiting.length === 0) this.note.forget();
+    else this.note.keep(this.waiting);
   }
 
   /** The workspace of a start, with the last words saved in its open document or else set aside. */
-  async recover(
-    opened: WorkspaceBootstrap,
-    save: (text: UnsavedText) => Promise<void>,
-  ): Promise<WorkspaceBootstrap> {
-    const noted = this.note.read();
-    if (noted === null) return opened;
-    const { content, replaces } = noted;
-    const selection = opened.workspace?.activeDocument ?? null;
-    if (content !== opened.document) {
-      const fits = mayBeOpen(noted, selection) && replaces.includes(digestOf(opened.document));
-      if (!fits) return this.setAside(content, opened);
-      try {
-        await save({ selection, content });
-      } catch {
-        return this.setAside(content, opened); // its work takes no changes
-      }
+  async recover(opened: WorkspaceBootstrap, save: SaveText): Promise<WorkspaceBootstrap> {
+    const allNoted = this.note.read();
+    if (allNoted === null) return opened;
+    this.waiting = [];
+    let recovered = opened;
+    for (const noted of allNoted) {
+      recovered =
+        (await putBack(noted, recovered, save)) ?? (await this.setAside(noted, recovered));
     }
     this.forget();
-    return { ...opened, document: content };
+    return recovered;
   }
 
-  private async setAside(content: string, opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
-    const file = `last-words-${digestOf(content).slice(0, 8)}.md`;
+  private async setAside(
+    noted: NotedWords,
+    opened: WorkspaceBootstrap,
+  ): Promise<WorkspaceBootstrap> {
+    const file = `last-words-${digestOf(noted.content).slice(0, 8)}.md`;
     let warning = `上次退出前的文字未写回文档，已另存为 ${file}。`;
     try {
-      await this.backend.write(file, content);
-      this.forget();
+      await this.backend.write(file, noted.content);
     } catch {
+      this.waiting = [...this.waiting, noted];
       warning = "上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。";
     }
-    return { ...opened, recoveryWarnings: [...opened.recoveryWarnings, warning] };
+    return { ...opened, recoveryWarnings: [...new Set([...opened.recoveryWarnings, warning])] };
+  }
+}
+
+/** The workspace with the words in its open document; null where they can't go there. */
+async function putBack(
+  noted: NotedWords,
+  opened: WorkspaceBootstrap,
+  save: SaveText,
+): Promise<WorkspaceBootstrap | null> {
+  const { content, replaces } = noted;
+  if (content === opened.document) return opened;
+  const selection = opened.workspace?.activeDocument ?? null;
+  if (!mayBeOpen(noted, selection) || !replaces.includes(digestOf(opened.document))) return null;
+  try {
+    await save({ selection, content });
+    return { ...opened, document: content };
+  } catch {
+    return null; // its work takes no changes
   }
 }
 
@@ -92,6 +117,6 @@ function mayBeOpen({ selection }: UnsavedText, open: WorkspaceDocumentSelection 
   return selection === null || (open !== null && selectionKey(selection) === selectionKey(open));
 }
 
-function digestOf(text: string): string {
+export function digestOf(text: string): string {
   return sha256Hex(utf8Encode(text));
 }
