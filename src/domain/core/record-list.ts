@@ -44,14 +44,16 @@ class PassedLists {
   private readonly displaced = new WeakSet<object>();
 
   add(list: readonly object[]): void {
+    // The last record before an append lives on, and would keep its list and all tables made of it.
+    for (const end of endsOf(this.before(list) ?? [])) {
+      if (list.includes(end)) this.byEnd.delete(end);
+    }
     for (const end of endsOf(list)) this.byEnd.set(end, list);
   }
 
   /** Tells place for place whether the record has passed; nothing of a list that is all new. */
   whichOf(list: readonly unknown[]): readonly boolean[] {
-    const before = endsOf(list)
-      .map((end) => this.byEnd.get(end))
-      .find(Boolean);
+    const before = this.before(list);
     if (!before) return [];
     const shorter = Math.min(list.length, before.length);
     let [head, tail] = [0, 0];
@@ -64,6 +66,12 @@ class PassedLists {
         place >= list.length - tail ||
         (isObject(record) && this.displaced.has(record)),
     );
+  }
+
+  private before(list: readonly unknown[]): readonly object[] | undefined {
+    return endsOf(list)
+      .map((end) => this.byEnd.get(end))
+      .find(Boolean);
   }
 }
 

@@ -19,6 +19,12 @@ test("the ledger seals what all chapters but the last recorded one hand on", () 
   );
 });
 
+test("a copy of a novel opens its own documents, though it shares every record", () => {
+  const id = "longbook_copy";
+  const copy = projectLongWorkspaceTree({ ...smallNovelManifest(), id }, { ...INDEX, bookId: id });
+  expect(new Set(nodesIn(copy).map(({ projectId }) => projectId))).toEqual(new Set([id]));
+});
+
 test("the drawer marks exactly the documents that a save would refuse", () => {
   for (const { document, readOnly } of NODES) {
     if (document) expect(isLongWorkspaceDocumentReadOnly(INDEX, document)).toBe(readOnly);

@@ -172,7 +172,8 @@ class TreeSections {
   private chapter(files: LongChapterFiles, title: string): ChapterNodes {
     const isSealed = isLongChapterContinuityReadOnly(this.index, files);
     const known = knownChapters.get(files);
-    if (known?.title === title && known.isSealed === isSealed) return known;
+    const isOurs = known?.body.projectId === this.index.bookId; // a copy of a novel shares records
+    if (isOurs && known.title === title && known.isSealed === isSealed) return known;
     // The author orders the chapters of a volume, but for those that the ledger has recorded.
     const inVolume = (node: WorkspaceTreeNode): WorkspaceTreeNode =>
       files.commitId === null ? node : { ...node, orderLocked: true };

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { serializeJson } from "@/domain/core/json-text";
 import { updateLongDocumentMetadata } from "@/domain/novels/changes/document-metadata";
+import { isStillHeld } from "../../../tests/support/memory";
 import { generatedNovel } from "../../../tests/support/novel";
 import { openedDocument } from "../../../tests/support/novel-storage";
 import { smallNovel } from "../../../tests/support/small-novel";
@@ -22,4 +23,18 @@ it("an index is stored as plain JSON, whatever was stored before it", () => {
 
   const texts = new IndexTexts();
   for (const index of states) expect(texts.textOf(index)).toBe(serializeJson(index));
+});
+
+it("keeps nothing of the indexes before the last", async () => {
+  const novel = { ...generatedNovel({ chapters: 120, volumes: 2 }) };
+  const texts = new IndexTexts();
+  const deleteChapter = (place: number) => {
+    const deleted = new WeakRef(novel.chapters[place] ?? novel);
+    novel.chapters = novel.chapters.toSpliced(place, 1);
+    texts.textOf(novel);
+    return deleted;
+  };
+  deleteChapter(3);
+  deleteChapter(3);
+  expect(await isStillHeld(deleteChapter(70))).toBe(false);
 });

@@ -16,10 +16,15 @@ interface WrittenRun {
  */
 export class IndexTexts {
   /** By their first records. */
-  private readonly runs = new WeakMap<object, WrittenRun>();
+  private runs = new WeakMap<object, WrittenRun>();
+  private runsBefore = this.runs;
 
   textOf(index: LongWorkspaceIndex): string {
-    return `${this.valueText(index, 0)}\n`;
+    // Only the last index's stay: each deletion shifts all runs after it, and their records live on.
+    this.runs = new WeakMap();
+    const text = `${this.valueText(index, 0)}\n`;
+    this.runsBefore = this.runs;
+    return text;
   }
 
   private valueText(value: unknown, depth: number): string {
@@ -48,9 +53,9 @@ export class IndexTexts {
   private runText(records: readonly unknown[], depth: number): string {
     const [first] = records;
     if (typeof first !== "object" || first === null) return entriesText(records, depth);
-    const known = this.runs.get(first);
-    if (known?.depth === depth && sameEntries(known.records, records)) return known.text;
-    const text = entriesText(records, depth);
+    const known = this.runsBefore.get(first);
+    const isKnown = known?.depth === depth && sameEntries(known.records, records);
+    const text = isKnown ? known.text : entriesText(records, depth);
     this.runs.set(first, { records, depth, text });
     return text;
   }

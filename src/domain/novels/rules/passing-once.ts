@@ -27,7 +27,10 @@ export function passingOnce<Parts extends object>(
   return (parts, addIssue) => {
     const [first] = Object.values(parts);
     const before = passed.get(first);
-    if (before && areAlike(parts, before)) return;
+    if (before && areAlike(parts, before)) {
+      passed.set(first, parts); // an old list that stays here would keep later ones from going
+      return;
+    }
     let isSound = true;
     rule(parts, (path, message) => {
       isSound = false;
