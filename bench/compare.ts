@@ -38,11 +38,11 @@ export async function measure(comparison: Comparison): Promise<Result> {
  * For a deed that is a tenth of the one beside it. Alone it would mostly end before any garbage is
  * collected, and the middle of its times would leave out what the large one pays every time.
  */
-export function meanOfTen(deed: () => void): Deed {
-  return () => {
-    const begun = performance.now();
-    for (let run = 0; run < 10; run += 1) deed();
-    return (performance.now() - begun) / 10;
+export function meanOfTen(deed: Deed): Deed {
+  return async () => {
+    let time = 0;
+    for (let run = 0; run < 10; run += 1) time += await timeOf(deed);
+    return time / 10;
   };
 }
 

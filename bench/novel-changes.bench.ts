@@ -61,12 +61,14 @@ export default bench;
 function editInARow(
   novel: LongWorkspaceIndex,
   editOf: (novel: LongWorkspaceIndex) => LongStructureMutation,
-): void {
-  let index = novel;
+): number {
+  let index = parseLongWorkspaceIndex({ ...novel }); // back from the last row's edits, which no author does
+  const begun = performance.now();
   for (let edits = 0; edits < EDITS_IN_A_ROW; edits += 1) {
     const context = { now: "2026-02-02T08:00:00.000Z", nextId: String };
     index = applyLongStructureMutation(index, index.updatedAt, editOf(index), context).index;
   }
+  return performance.now() - begun;
 }
 
 function checkInARow(stored: unknown): void {

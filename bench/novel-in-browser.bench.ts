@@ -2,40 +2,33 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Locator, type Page } from "playwright-core";
-import { buildSite } from "../preview/build";
-import { startPreviewHost } from "../preview/host";
-import { withAppFiles } from "../tests/support/app-files";
 import { PHONE } from "../tests/support/browser";
 import { findChromium } from "../tests/support/chromium";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";
-import { writeOpenNovel } from "../tests/support/open-novel";
-import { serveSources } from "../tests/support/sources";
+import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
 
 /** From a press to the screen that answers it, in the preview, with its files on a real disk. */
-const novelInBrowser: Bench = async (compare) => {
-  const host = await startPreviewHost(await buildSite(), 0);
-  const sources = await serveSources();
-  const at = { app: host.address, sources: sources.address };
-  const [large, small] = [await authorWith(3000, at), await authorWith(300, at)];
-  const deeds = [
-    ["open the drawer", "openDrawer"],
-    ["open another chapter", "openOther"],
-    ["rename a chapter", "rename"],
-    ["start the app", "start"],
-  ] as const;
-  for (const [what, deed] of deeds) {
-    await compare({
-      what: `${what} in the browser`,
-      ours: ["3,000 chapters", large[deed]],
-      beside: ["300", small[deed]],
-      rounds: 9,
-    });
-  }
-  await Promise.all([large.leave(), small.leave(), sources.close(), host.close()]);
-};
+const novelInBrowser: Bench = (compare) =>
+  withPreview(async (preview) => {
+    const [large, small] = [await authorWith(3000, preview), await authorWith(300, preview)];
+    const deeds = [
+      ["open another chapter", "openOther"],
+      ["rename a chapter", "rename"],
+      ["start the app", "start"],
+    ] as const;
+    for (const [what, deed] of deeds) {
+      await compare({
+        what: `${what} in the browser`,
+        ours: ["3,000 chapters", large[deed]],
+        beside: ["300", small[deed]],
+        rounds: 9,
+      });
+    }
+    await Promise.all([large.leave(), small.leave()]);
+  });
 
-async function authorWith(chapters: number, at: { app: string; sources: string }) {
+async function authorWith(chapters: number, preview: Preview) {
   const profile = await mkdtemp(join(tmpdir(), "quillmere-"));
   const device = await chromium.launchPersistentContext(profile, {
     executablePath: findChromium(),
@@ -46,25 +39,12 @@ async function authorWith(chapters: number, at: { app: string; sources: string }
   const texts = Object.fromEntries(
     [chapters - 1, chapters].map((chapter) => [bodyOf(chapter), generatedChapterText(chapter)]),
   );
-  const open = { novel, documentId: bodyOf(chapters), texts };
-  await withAppFiles(device, (files) => writeOpenNovel(files, open), at);
-  const page = await device.newPage();
-  await page.goto(at.app);
+  const page = await preview.openNovel(device, { novel, documentId: bodyOf(chapters), texts });
 
   const button = (name: string) => page.getByRole("button", { name, exact: true }).last();
   const closed = () => page.getByRole("dialog").waitFor({ state: "detached" });
   let count = 0;
   return {
-    async openDrawer() {
-      const time = await timeToShow(
-        button("打开导航"),
-        `[role=dialog] [aria-label="第 ${chapters} 章"]`,
-      );
-      await button(`第 ${chapters} 章`).hover(); // waits until the drawer stands
-      await page.keyboard.press("Escape");
-      await closed();
-      return time;
-    },
     async openOther() {
       count += 1;
       const title = `第 ${chapters - (count % 2)} 章`;

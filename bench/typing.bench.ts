@@ -1,12 +1,8 @@
 import { type Browser, chromium, type Page } from "playwright-core";
-import { buildSite } from "../preview/build";
-import { startPreviewHost } from "../preview/host";
-import { withAppFiles } from "../tests/support/app-files";
 import { PHONE } from "../tests/support/browser";
 import { findChromium } from "../tests/support/chromium";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";
-import { writeOpenNovel } from "../tests/support/open-novel";
-import { serveSources } from "../tests/support/sources";
+import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
 
 const LETTERS = 15;
@@ -14,47 +10,37 @@ const ROUNDS = 40;
 const CHAPTER = 2900;
 
 /** How long a letter takes from the key to the screen, with a novel of 3,000 chapters open. */
-const typing: Bench = async (compare) => {
-  const host = await startPreviewHost(process.env.SITE ?? (await buildSite()), 0);
-  const sources = await serveSources();
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ["--disable-frame-rate-limit", "--disable-gpu-vsync"], // or all wait for the same frame
-  });
-  for (const length of [5_000, 20_000, 100_000]) {
-    const text = generatedChapterText(CHAPTER, length);
-    const at = { app: host.address, sources: sources.address };
-    const editor = await openEditor(browser, text, at);
-    const plain = await openPlainField(browser, text, await lookOfField(editor));
-    await compare({
-      what: `type and delete ${LETTERS} letters in a chapter of ${length.toLocaleString("en")}`,
-      ours: ["the editor", () => editor.evaluate(typeAndDelete, LETTERS)],
-      beside: ["a plain text area", () => plain.evaluate(typeAndDelete, LETTERS)],
-      rounds: ROUNDS,
+const typing: Bench = (compare) =>
+  withPreview(async (preview) => {
+    const browser = await chromium.launch({
+      executablePath: findChromium(),
+      args: ["--disable-frame-rate-limit", "--disable-gpu-vsync"], // or all wait for the same frame
     });
-    await editor.context().close();
-    await plain.context().close();
-  }
-  await browser.close();
-  await sources.close();
-  await host.close();
-};
+    for (const length of [5_000, 20_000, 100_000]) {
+      const text = generatedChapterText(CHAPTER, length);
+      const editor = await openEditor(browser, text, preview);
+      const plain = await openPlainField(browser, text, await lookOfField(editor));
+      await compare({
+        what: `type and delete ${LETTERS} letters in a chapter of ${length.toLocaleString("en")}`,
+        ours: ["the editor", () => editor.evaluate(typeAndDelete, LETTERS)],
+        beside: ["a plain text area", () => plain.evaluate(typeAndDelete, LETTERS)],
+        rounds: ROUNDS,
+      });
+      await editor.context().close();
+      await plain.context().close();
+    }
+    await browser.close();
+  });
 
-async function openEditor(
-  browser: Browser,
-  text: string,
-  at: { readonly app: string; readonly sources: string },
-): Promise<Page> {
+async function openEditor(browser: Browser, text: string, preview: Preview): Promise<Page> {
   const device = await browser.newContext({ viewport: PHONE });
   const documentId = `file_chapter_${CHAPTER}:body`;
   const novel = generatedNovel({ recorded: CHAPTER - 1 });
-  await withAppFiles(
-    device,
-    (files) => writeOpenNovel(files, { novel, documentId, texts: { [documentId]: text } }),
-    at,
-  );
-  const page = await device.newPage();
-  await page.goto(at.app);
+  const page = await preview.openNovel(device, {
+    novel,
+    documentId,
+    texts: { [documentId]: text },
+  });
   await beginInTheMiddle(page);
   await page.keyboard.type("a");
   await page.getByRole("status").waitFor({ state: "detached" }); // until it is saved

@@ -7,7 +7,7 @@ import { openedDocument } from "./novel-storage";
 import { WRITTEN_AT } from "./small-novel";
 import { smallNovelManifest } from "./small-novel-manifest";
 
-interface OpenNovel {
+export interface OpenNovel {
   readonly novel: LongWorkspaceIndex;
   /** The document that the app opens with. */
   readonly documentId: string;

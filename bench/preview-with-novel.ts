@@ -1,0 +1,28 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { buildSite } from "../preview/build";
+import { startPreviewHost } from "../preview/host";
+import { withAppFiles } from "../tests/support/app-files";
+import { type OpenNovel, writeOpenNovel } from "../tests/support/open-novel";
+import { serveSources } from "../tests/support/sources";
+
+export interface Preview {
+  /** Puts a novel on a device, and opens the app there. */
+  openNovel(device: BrowserContext, novel: OpenNovel): Promise<Page>;
+}
+
+/** Serves the app for as long as it is measured; `SITE` names another build than this tree's. */
+export async function withPreview(measure: (preview: Preview) => Promise<void>): Promise<void> {
+  const host = await startPreviewHost(process.env.SITE ?? (await buildSite()), 0);
+  const sources = await serveSources();
+  const at = { app: host.address, sources: sources.address };
+  await measure({
+    async openNovel(device, novel) {
+      await withAppFiles(device, (files) => writeOpenNovel(files, novel), at);
+      const page = await device.newPage();
+      await page.goto(at.app);
+      await page.getByRole("button", { name: "打开导航" }).waitFor();
+      return page;
+    },
+  });
+  await Promise.all([sources.close(), host.close()]);
+}
