@@ -1,1 +1,1 @@
-export { WorkspaceScreen as default } from "@/ui/workspace/workspace-screen";
+export { WorkspaceScreen as default } from "@/ui/shell/workspace-screen";

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { Text, View } from "react-native";
 import { FormActions } from "@/ui/kit/form-actions";
-import { TitleField } from "@/ui/workspace/projects/title-field";
+import { TitleField } from "@/ui/kit/title-field";
 import { StructurePage } from "./structure-page";
 import { useStructureStyles } from "./structure-styles";
 

@@ -1,8 +1,8 @@
 import { useState } from "react";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { useAppStore } from "@/ui/app-store";
 import { StructureDialog } from "@/ui/structure/structure-dialog";
 import { StructureTabs } from "@/ui/structure/structure-tab";
-import type { WorkspaceProjectActionTarget } from "@/ui/workspace/projects/project-action-target";
 import type { BookTarget } from "./book-target";
 import { WorkspaceCharacterStructurePanel } from "./workspace-character-structure-panel";
 import { WorkspacePlotStructurePanel } from "./workspace-plot-structure-panel";
@@ -13,7 +13,9 @@ import {
 
 interface WorkspacePlotStructureDialogProps {
   /** Null while the dialog is closed. A novel has a dialog of its own. */
-  readonly target: WorkspaceProjectActionTarget | null;
+  readonly target:
+    | (Omit<BookTarget, "workspaceType"> & { readonly workspaceType: WorkspaceType })
+    | null;
   readonly onClose: () => void;
 }
 

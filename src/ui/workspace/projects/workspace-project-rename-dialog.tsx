@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Text } from "react-native";
+import { TitleField } from "@/ui/kit/title-field";
 import type { WorkspaceProjectActionTarget } from "./project-action-target";
-import { TitleField } from "./title-field";
 import { useWorkspaceDialogStyles, WorkspaceDialog } from "./workspace-dialog";
 import { workspaceTypeLabels } from "./workspace-type-labels";
 

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { TitleField } from "./title-field";
+import { TitleField } from "@/ui/kit/title-field";
 import { WorkspaceDialog } from "./workspace-dialog";
 import { workspaceTypeLabels } from "./workspace-type-labels";
 

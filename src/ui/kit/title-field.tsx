@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
 import { View } from "react-native";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
+import { FieldLabel } from "./field-label";
+import { FormTextInput } from "./form-text-input";
 
 const MAX_TITLE_LENGTH = 256;
 

@@ -5,9 +5,9 @@ import { EditorScreen } from "@/ui/editor/editor-screen";
 import { InertView } from "@/ui/kit/inert-view";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard-avoiding-container";
 import { useTheme } from "@/ui/theme/theme-provider";
-import { WorkspaceDrawer } from "./drawer/workspace-drawer";
-import { useWorkspaceDrawerNavigation } from "./use-workspace-drawer-navigation";
-import { WorkspaceHeader } from "./workspace-header";
+import { WorkspaceDrawer } from "@/ui/workspace/drawer/workspace-drawer";
+import { useWorkspaceDrawerNavigation } from "@/ui/workspace/use-workspace-drawer-navigation";
+import { WorkspaceHeader } from "@/ui/workspace/workspace-header";
 
 /** Where the author spends the days: the open text, with the drawer one tap away. */
 export function WorkspaceScreen() {
