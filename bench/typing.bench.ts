@@ -19,7 +19,7 @@ const typing: Bench = (compare) =>
     for (const length of [5_000, 20_000, 100_000]) {
       const text = generatedChapterText(CHAPTER, length);
       const editor = await openEditor(browser, text, preview);
-      const plain = await openPlainField(browser, text, await lookOfField(editor));
+      const plain = await openPlainField(browser, text, await lookOfField(editor), editor.url());
       await compare({
         what: `type and delete ${LETTERS} letters in a chapter of ${length.toLocaleString("en")}`,
         ours: ["the editor", () => editor.evaluate(typeAndDelete, LETTERS)],
@@ -56,10 +56,23 @@ function lookOfField(page: Page): Promise<string> {
   });
 }
 
-/** The same text in the same letters and lines, and nothing else. */
-async function openPlainField(browser: Browser, text: string, look: string): Promise<Page> {
+/**
+ * The same text in the same letters and lines, and nothing else.
+ *
+ * It has the same address, too: on "about:blank" the browser spares itself 0.1 ms for each letter.
+ */
+async function openPlainField(
+  browser: Browser,
+  text: string,
+  look: string,
+  address: string,
+): Promise<Page> {
   const page = await (await browser.newContext({ viewport: PHONE })).newPage();
-  await page.setContent(`<html lang="zh-Hans"><body style="margin: 0"><textarea></textarea>`);
+  const body = `<html lang="zh-Hans"><body style="margin: 0"><textarea></textarea>`;
+  await page.route("**", (route) => route.fulfill({ contentType: "text/html", body }), {
+    times: 1,
+  });
+  await page.goto(address);
   await page.locator("textarea").evaluate((area, style) => {
     area.style.cssText = style;
   }, look);

@@ -9,6 +9,8 @@ const INTERRUPTIONS = [
   "pagehide",
 ] as const;
 
+const LONGEST_WAIT_MS = 20;
+
 /** Puts a deed off until the browser has drawn, but never beyond the next thing that happens. */
 export class AfterDrawing {
   isDue = false;
@@ -27,7 +29,7 @@ export class AfterDrawing {
   due(): void {
     if (this.isDue) return;
     this.isDue = true;
-    requestAnimationFrame(() => setTimeout(this.settle));
+    requestAnimationFrame(() => whenIdle(this.settle));
   }
 
   readonly settle = (): void => {
@@ -35,4 +37,10 @@ export class AfterDrawing {
     this.isDue = false;
     this.deed();
   };
+}
+
+/** A timer would go ahead of what else waits behind a frame. Safari has nothing better. */
+function whenIdle(deed: () => void): void {
+  if ("requestIdleCallback" in window) requestIdleCallback(deed, { timeout: LONGEST_WAIT_MS });
+  else setTimeout(deed);
 }

@@ -14,7 +14,10 @@ export const WRITING_TEXT_STYLE = `
     position: absolute; inset: 0; width: 100%; height: 100%;
     contain: strict; /* a letter lays out the field, not the page */
   }
-  .writing-field { resize: none; outline: none; background: transparent; }
+  .writing-field {
+    resize: none; outline: none; background: transparent;
+    will-change: transform; /* and is painted on a layer of its own, not on the page's */
+  }
   .writing-field::placeholder { color: inherit; opacity: 0.45; }
   .writing-matches { pointer-events: none; }
 `;
