@@ -15,10 +15,12 @@ export function sha256Hex(bytes: Uint8Array): string {
   return toHex(sha256(bytes));
 }
 
-export function toHex(bytes: Uint8Array): string {
-  let hex = "";
-  for (let at = 0; at < bytes.length; at++) hex += HEX_OF_BYTE[bytes[at] ?? 0];
-  return hex;
+function toHex(digest: Uint8Array): string {
+  const digits: number[] = [];
+  for (const byte of digest) {
+    digits.push(HEX_DIGITS.charCodeAt(byte >> 4), HEX_DIGITS.charCodeAt(byte & 15));
+  }
+  return String.fromCharCode(...digits); // in one piece: added up, it would stay a chain of 32
 }
 
 export function utf8Encode(text: string): Uint8Array {
@@ -31,7 +33,7 @@ export function utf8Decode(bytes: Uint8Array): string {
 }
 
 const encoder = new TextEncoder();
-const HEX_OF_BYTE = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
+const HEX_DIGITS = "0123456789abcdef";
 
 const BLOCK = 64;
 const LENGTH_FIELD = 8;
