@@ -11,7 +11,6 @@ export interface Comparison {
 }
 
 export interface Result {
-  readonly comparison: Comparison;
   readonly oursMs: number;
   readonly besideMs: number;
 }
@@ -31,7 +30,7 @@ export async function measure(comparison: Comparison): Promise<Result> {
     ours.push(await timeOf(comparison.ours[1]));
     beside.push(await timeOf(comparison.beside[1]));
   }
-  return { comparison, oursMs: middleOf(ours), besideMs: middleOf(beside) };
+  return { oursMs: middleOf(ours), besideMs: middleOf(beside) };
 }
 
 /**

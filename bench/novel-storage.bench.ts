@@ -58,6 +58,10 @@ async function workspaceWith(chapters: number) {
   const { documents, changes } = workspace.projects;
   const { writer } = storageOn(device);
   const path = selectionFilePath(written);
+  // Made before, or only the save that looks into a text would pay for putting it together.
+  const drafts = Array.from({ length: SAVES }, (_, save) =>
+    generatedChapterText(chapters, 3000 + 5 * save),
+  );
   let count = 0;
   const next = () => {
     count += 1;
@@ -65,10 +69,10 @@ async function workspaceWith(chapters: number) {
   };
   return {
     async type() {
-      for (let save = 0; save < SAVES; save += 1) await documents.save(written, text + next());
+      for (const draft of drafts) await documents.save(written, draft);
     },
     async typeBare() {
-      for (let save = 0; save < SAVES; save += 1) await writer.write(path, text + next());
+      for (const draft of drafts) await writer.write(path, draft);
     },
     openNext: () => documents.select(next() % 2 === 0 ? written : read),
     async rest() {

@@ -1,5 +1,8 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
 import { readdir } from "node:fs/promises";
-import { type Comparison, measure, type Result } from "./compare";
+import { join } from "node:path";
+import type { Comparison } from "./compare";
 
 /** What a `*.bench.ts` file exports as its default. */
 export type Bench = (compare: (comparison: Comparison) => Promise<void>) => Promise<void>;
@@ -10,22 +13,12 @@ const files = (await readdir(import.meta.dirname)).filter(
     file.endsWith(".bench.ts") && (wanted.length === 0 || wanted.some((w) => file.includes(w))),
 );
 
-const results: Result[] = [];
+const rows: unknown[] = [];
 for (const file of files) {
-  const bench: Bench = (await import(`./${file}`)).default;
-  await bench(async (comparison) => {
-    results.push(await measure(comparison));
-  });
+  // Each in a process of its own: none inherits the garbage or the settings of the one before.
+  const measuring = fork(join(import.meta.dirname, "run-file.ts"), [file]);
+  measuring.on("message", (row) => rows.push(row));
+  const [status] = await once(measuring, "close");
+  if (status !== 0) process.exitCode = 1;
 }
-console.table(
-  results.map(({ comparison: { what, ours, beside }, oursMs, besideMs }) => ({
-    what,
-    ours: `${inMs(oursMs)} ${ours[0]}`,
-    beside: `${inMs(besideMs)} ${beside[0]}`,
-    times: Number((oursMs / besideMs).toFixed(2)),
-  })),
-);
-
-function inMs(time: number): string {
-  return `${time < 10 ? time.toPrecision(2) : Math.round(time)} ms`;
-}
+console.table(rows);
