@@ -16,9 +16,10 @@ export function sha256Hex(bytes: Uint8Array): string {
 }
 
 function toHex(digest: Uint8Array): string {
-  const digits: number[] = [];
-  for (const byte of digest) {
-    digits.push(HEX_DIGITS.charCodeAt(byte >> 4), HEX_DIGITS.charCodeAt(byte & 15));
+  for (let at = 0; at < 32; at++) {
+    const byte = digest[at] ?? 0;
+    digits[2 * at] = HEX_DIGITS.charCodeAt(byte >> 4);
+    digits[2 * at + 1] = HEX_DIGITS.charCodeAt(byte & 15);
   }
   return String.fromCharCode(...digits); // in one piece: added up, it would stay a chain of 32
 }
@@ -34,6 +35,7 @@ export function utf8Decode(bytes: Uint8Array): string {
 
 const encoder = new TextEncoder();
 const HEX_DIGITS = "0123456789abcdef";
+const digits = Array.from({ length: 64 }, () => 0);
 
 const BLOCK = 64;
 const LENGTH_FIELD = 8;
