@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { ServerResponse } from "node:http";
 import { gzipSync } from "node:zlib";
-import { beforeAll, describe, expect, inject, test } from "vitest";
+import { beforeEach, describe, expect, inject, test } from "vitest";
 import { browserForTests } from "../support/browser";
 import type { PageHttp } from "../support/http.page";
 import { inPage } from "../support/in-page";
@@ -10,7 +10,7 @@ import { standInServer } from "../support/stand-in-server";
 describe("HTTP from the page", () => {
   const browser = browserForTests();
   let http: PageHttp;
-  beforeAll(async () => {
+  beforeEach(async () => {
     const page = await (await browser.newDevice()).newPage();
     await page.goto(inject("app"));
     http = inPage(page, `${inject("sources")}/tests/support/http.page.ts`, "http");

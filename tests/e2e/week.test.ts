@@ -60,7 +60,7 @@ test("a week of writing", { retry: 0, timeout: 300_000 }, async () => {
 
   // Wednesday: another name for the hero; one regret takes all back, and a second thought holds.
   await button(page, "替换").click();
-  await field(page, "查找").fill("沈砚");
+  await field(page, "查找文字").fill("沈砚");
   await page.getByLabel(/^匹配结果 \d\/2$/).waitFor();
   await field(page, "替换为").fill("林深");
   await button(page, "全部替换").click();

@@ -1,5 +1,5 @@
 import { type Browser, type BrowserContext, chromium } from "playwright-core";
-import { afterAll, beforeAll } from "vitest";
+import { afterAll, afterEach, beforeAll } from "vitest";
 import { findChromium } from "./chromium";
 
 /** A phone as many authors hold it. */
@@ -11,6 +11,8 @@ export function browserForTests(): { newDevice(viewport?: typeof PHONE): Promise
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: findChromium() });
   });
+  // Or the pages of earlier tests would go on drawing beside the later ones.
+  afterEach(() => Promise.all(browser.contexts().map((device) => device.close())));
   afterAll(() => browser.close());
   return { newDevice: (viewport = PHONE) => browser.newContext({ viewport, locale: "zh-CN" }) };
 }
