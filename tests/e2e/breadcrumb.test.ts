@@ -77,13 +77,16 @@ describe("the breadcrumb", () => {
     const rows = page.getByTestId(/^conversation-stage-tree-node-/);
     expect(await rows.count()).toBeLessThan(80);
 
-    await page.keyboard.press("ArrowDown");
-    await expect.poll(() => focused(page)).toBe("第 2896 章");
-    for (let n = 2896; n < 2903; n += 1) await page.keyboard.press("ArrowDown");
-    await expect.poll(() => focused(page)).toBe("连续性账本29,000");
+    // A key leads only to a row that is drawn, and a busy machine draws slower than a test types.
+    const walkDown = async (steps: number, title: string, count = "") => {
+      await rows.getByText(title, { exact: true }).first().waitFor({ state: "attached" });
+      for (let step = 0; step < steps; step += 1) await page.keyboard.press("ArrowDown");
+      await expect.poll(() => focused(page)).toBe(title + count);
+    };
+    await walkDown(1, "第 2896 章");
+    await walkDown(7, "连续性账本", "29,000");
     await page.keyboard.press("ArrowRight");
-    await page.keyboard.press("ArrowDown");
-    await expect.poll(() => focused(page)).toBe("第 1 章9");
+    await walkDown(1, "第 1 章", "9");
     expect(await rows.count()).toBeLessThan(80);
   });
 });
