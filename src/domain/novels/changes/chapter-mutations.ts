@@ -1,4 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { byId } from "@/domain/core/by-id";
 import { parse, safeParse } from "@/domain/core/schema";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { chapterFilesOf } from "@/domain/novels/chapters";
@@ -128,14 +129,14 @@ function withBeatsOnArc(
 ): LongWorkspaceIndex {
   const { plot } = index;
   const chapterOf = beatChapters(plot);
-  const arcsOfEvent = new Map(plot.storyEvents.map((event) => [event.id, event.arcIds]));
+  const events = byId(plot.storyEvents);
   const arcsOfVolume = new Set(
     plot.arcs.filter((arc) => arc.volumeId === volumeId).map(({ id }) => id),
   );
 
   const reanchored = (beat: LongForeshadowingBeat): LongForeshadowingBeat => {
     if (!beat.arcId || beat.arcId === arcId || chapterOf(beat) !== chapterId) return beat;
-    const eventArcs = beat.eventId === null ? undefined : arcsOfEvent.get(beat.eventId);
+    const eventArcs = beat.eventId === null ? undefined : events.get(beat.eventId)?.arcIds;
     const onArc = arcId !== null && (eventArcs?.includes(arcId) ?? true);
     const inVolume = eventArcs?.some((id) => arcsOfVolume.has(id)) ?? true;
     return {

@@ -1,3 +1,4 @@
+import { byId } from "@/domain/core/by-id";
 import { cutText } from "@/domain/core/cut-text";
 import { grouped } from "@/domain/core/grouped";
 import { isReorderingOf, sameEntries } from "@/domain/core/reordering";
@@ -63,7 +64,7 @@ export function longChapterBindingImpact(
   const arcLabel = (id: string | null) =>
     id === null ? "未关联剧情点" : (arcTitles.get(id) ?? "剧情点");
 
-  const cardsBefore = new Map(base.plot.chapterCards.map((card) => [card.id, card]));
+  const cardsBefore = byId(base.plot.chapterCards);
   const rebound = new Set<string>();
   const warnings: string[] = [];
   const phrases: string[] = [];
