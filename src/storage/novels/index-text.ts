@@ -22,30 +22,31 @@ export class IndexTexts {
   textOf(index: LongWorkspaceIndex): string {
     // Only the last index's stay: each deletion shifts all runs after it, and their records live on.
     this.runs = new WeakMap();
-    const text = `${this.valueText(index, 0)}\n`;
+    const pieces = this.valuePieces(index, 0);
     this.runsBefore = this.runs;
-    return text;
+    // Joined once: the phone's engine copies both halves whenever two texts are added up.
+    return [...pieces, "\n"].join("");
   }
 
-  private valueText(value: unknown, depth: number): string {
-    if (typeof value !== "object" || value === null) return JSON.stringify(value);
-    return Array.isArray(value) ? this.listText(value, depth) : this.recordText(value, depth);
+  private valuePieces(value: unknown, depth: number): string[] {
+    if (typeof value !== "object" || value === null) return [JSON.stringify(value)];
+    return Array.isArray(value) ? this.listPieces(value, depth) : this.recordPieces(value, depth);
   }
 
-  private recordText(record: object, depth: number): string {
+  private recordPieces(record: object, depth: number): string[] {
     const lines = Object.entries(record)
       .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => {
-        const label = `${INDENT.repeat(depth + 1)}${JSON.stringify(name)}`;
-        return `${label}: ${this.valueText(value, depth + 1)}`;
-      });
+      .map(([name, value]) => [
+        `${INDENT.repeat(depth + 1)}${JSON.stringify(name)}: `,
+        ...this.valuePieces(value, depth + 1),
+      ]);
     return enclosed("{", lines, "}", depth);
   }
 
-  private listText(list: readonly unknown[], depth: number): string {
-    const runs: string[] = [];
+  private listPieces(list: readonly unknown[], depth: number): string[] {
+    const runs: string[][] = [];
     for (let start = 0; start < list.length; start += RECORDS_PER_RUN) {
-      runs.push(this.runText(list.slice(start, start + RECORDS_PER_RUN), depth));
+      runs.push([this.runText(list.slice(start, start + RECORDS_PER_RUN), depth)]);
     }
     return enclosed("[", runs, "]", depth);
   }
@@ -61,11 +62,10 @@ export class IndexTexts {
   }
 }
 
-function enclosed(open: string, parts: readonly string[], close: string, depth: number): string {
-  if (parts.length === 0) return open + close;
-  // Added up, not joined: `join` would copy all of the text once for each level.
-  const inside = parts.reduce((text, part) => `${text},\n${part}`);
-  return `${open}\n${inside}\n${INDENT.repeat(depth)}${close}`;
+function enclosed(open: string, parts: string[][], close: string, depth: number): string[] {
+  if (parts.length === 0) return [open + close];
+  const inside = parts.flatMap((part, place) => [place === 0 ? "\n" : ",\n", ...part]);
+  return [open, ...inside, `\n${INDENT.repeat(depth)}${close}`];
 }
 
 /** The lines between a list's brackets. Put into as many lists more, they come out indented. */
