@@ -1,4 +1,4 @@
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { booksOn, newStory, seedOf } from "../tests/support/books";
 import type { Bench } from "./run";
 

@@ -1,4 +1,4 @@
-import { BrowserFiles } from "@/platform/browser/browser-files";
+import { BrowserFiles } from "@/platform/browser/files";
 import { resultOf, WorkspaceDatabase } from "@/platform/browser/workspace-database";
 
 const NOTES = Array.from({ length: 1000 }, (_, at) => `works/novel/chapters/${at}.md`);

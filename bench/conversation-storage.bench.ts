@@ -1,7 +1,7 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { ConversationRepository } from "@/storage/conversations/conversation-repository";
+import { memoryPlatform } from "@/platform/memory/platform";
+import { ConversationRepository } from "@/storage/conversations/repository";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { storageOn } from "../tests/support/storage";
 import type { Bench } from "./run";

@@ -1,4 +1,4 @@
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { conversationBookOptions } from "@/ui/workspace/context/conversation-workspace-context";
 import {
   conversationStageExpansionIds,

@@ -1,7 +1,7 @@
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { getDocumentExpansionKeys } from "@/ui/workspace/tree/expansion";
-import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/tree-projects";
+import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/projects";
 import { visibleRows } from "@/ui/workspace/tree/visible-rows";
 import { generatedNovel } from "../tests/support/novel";
 import { smallNovelManifest } from "../tests/support/small-novel-manifest";

@@ -1,8 +1,8 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
-import { createMarkdownStyles } from "@/ui/markdown/markdown-styles";
-import { MarkdownText } from "@/ui/markdown/markdown-text";
+import { createMarkdownStyles } from "@/ui/markdown/styles";
+import { MarkdownText } from "@/ui/markdown/text";
 import { lightColors } from "@/ui/theme/design-tokens";
 import { createReadingTypography } from "@/ui/theme/reading-typography";
 

@@ -1,7 +1,7 @@
 import { createShortProjectTemplate } from "@/domain/templates/book-template";
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { selectionFilePath } from "@/storage/files/project-paths";
+import { memoryPlatform } from "@/platform/memory/platform";
+import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";
 import { openedDocument } from "../tests/support/novel-storage";
 import { writeOpenNovel } from "../tests/support/open-novel";

@@ -1,6 +1,6 @@
-import { MemoryDisk } from "@/platform/memory/memory-files";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { ensureDesktopLongProject } from "@/storage/novels/novel-opening";
+import { MemoryDisk } from "@/platform/memory/files";
+import { memoryPlatform } from "@/platform/memory/platform";
+import { ensureDesktopLongProject } from "@/storage/novels/opening";
 import { novelsOn } from "../tests/support/novel-storage";
 import { OLD_NOVEL_ID, oldNovel } from "../tests/support/old-novel";
 import type { Bench } from "./run";

@@ -1,4 +1,4 @@
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { LONG_PROJECT_REGISTRY_FILE } from "@/storage/workspace/registry-files";
 import { generatedNovel } from "../tests/support/novel";
 import { registriesOn } from "../tests/support/registries";

@@ -1,5 +1,5 @@
-import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { LongProjectTransactions } from "@/storage/files/long-project-transactions";
+import { memoryPlatform } from "@/platform/memory/platform";
+import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
 import { storageOn } from "../tests/support/storage";
 import type { Bench } from "./run";
 

@@ -1,7 +1,7 @@
 import { composeApp } from "@/application/compose";
 import type { AppStore } from "@/application/store";
-import { MemoryDisk } from "@/platform/memory/memory-files";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { MemoryDisk } from "@/platform/memory/files";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { generatedNovel } from "../tests/support/novel";
 import { writeOpenNovel } from "../tests/support/open-novel";
 import type { Bench } from "./run";

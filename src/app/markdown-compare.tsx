@@ -1,1 +1,1 @@
-export { MarkdownCompare as default } from "@/ui/markdown/markdown-compare";
+export { MarkdownCompare as default } from "@/ui/markdown/compare";

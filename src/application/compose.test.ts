@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { MemoryDisk } from "@/platform/memory/memory-files";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { MemoryDisk } from "@/platform/memory/files";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { faultyFiles } from "../../tests/support/faults";
 import { composeApp } from "./compose";
 

@@ -1,12 +1,12 @@
 import type { Platform } from "@/platform/platform";
-import { DeviceFileTreeBackend } from "@/storage/files/device-file-tree-backend";
+import { DeviceFileTreeBackend } from "@/storage/files/backend/device-file-tree-backend";
 import { newTokens } from "@/storage/files/operation-ids";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
-import { LastPreferences } from "@/storage/workspace/last-preferences";
-import { LastWords } from "@/storage/workspace/last-words";
-import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/legacy-import";
-import { FileWorkspaceRepository } from "@/storage/workspace/legacy/legacy-workspace";
+import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
+import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
 import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
+import { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
+import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import { saveWhileAway } from "./saving/save-while-away";
 import { QuillmereService } from "./service";
 import { createStartupDiagnostics } from "./startup-diagnostics";
@@ -38,8 +38,8 @@ export function composeApp(platform: Platform): AppStore {
   const service = new QuillmereService({
     claimWorkspace: () => platform.claimWorkspace(),
     workspace,
-    lastWords: new LastWords({ notes, backend }),
-    lastPreferences: new LastPreferences(notes),
+    textJournal: new UnsavedTextJournal({ notes, backend }),
+    preferencesJournal: new UnsavedPreferencesJournal(notes),
     createToken: newTokens(clock, random),
     now,
   });

@@ -44,7 +44,7 @@ export function createDocumentActions({
     async flushPending() {
       if (get().phase !== "ready") return;
       await Promise.allSettled([
-        get().saveState !== "saved" && documents.flushLastWords(),
+        get().saveState !== "saved" && documents.journalAndFlush(),
         conversations.flushConversation(),
       ]);
       await service.refreshDocumentTimes();

@@ -35,7 +35,7 @@ interface PreferenceChange {
 
 interface PreferenceActionsOptions {
   readonly store: StoreAccess;
-  readonly storage: Pick<QuillmereService, "savePreferences" | "lastPreferences">;
+  readonly storage: Pick<QuillmereService, "savePreferences" | "preferencesJournal">;
   readonly documents: DocumentPersistence;
 }
 
@@ -72,8 +72,9 @@ export function createPreferenceActions({
   /** The app may be closed with the next tap, and must come back as it was set. */
   const setWaiting = (changes: readonly PreferenceChange[]) => {
     waiting = changes;
-    if (waiting.length === 0) storage.lastPreferences.forget();
-    else storage.lastPreferences.keep(waiting.reduce((record, { apply }) => apply(record), saved));
+    if (waiting.length === 0) storage.preferencesJournal.forget();
+    else
+      storage.preferencesJournal.keep(waiting.reduce((record, { apply }) => apply(record), saved));
   };
 
   const save = async (change: PreferenceChange) => {

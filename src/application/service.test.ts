@@ -3,9 +3,9 @@ import {
   DEFAULT_LONG_WRITING_CONTEXT_V1,
   LEGACY_MOBILE_LONG_WRITING_CONTEXT as OLD_METHOD,
 } from "@/domain/novels/long-writing-context";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
-import { LastPreferences } from "@/storage/workspace/last-preferences";
-import { LastWords } from "@/storage/workspace/last-words";
+import { memoryPlatform } from "@/platform/memory/platform";
+import { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
+import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import { storageOn } from "../../tests/support/storage";
 import { newNovel, putWorks, workspaceOn } from "../../tests/support/workspace";
 import { QuillmereService } from "./service";
@@ -18,8 +18,8 @@ test("a novel's old writing method gives way to today's only when the author agr
   const service = new QuillmereService({
     claimWorkspace: device.claimWorkspace,
     workspace: workspaceOn(device),
-    lastWords: new LastWords({ notes: device.notes, backend }),
-    lastPreferences: new LastPreferences(device.notes),
+    textJournal: new UnsavedTextJournal({ notes: device.notes, backend }),
+    preferencesJournal: new UnsavedPreferencesJournal(device.notes),
     createToken: device.random.uuid,
     now: () => "2026-01-02T00:00:00.000Z",
   });

@@ -25,14 +25,14 @@ import {
   createShortProjectTemplate,
 } from "@/domain/templates/book-template";
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
-import type { LongProjectReload } from "@/storage/novels/novel-reload";
+import type { LongProjectReload } from "@/storage/novels/reload";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
-import type { LastPreferences } from "@/storage/workspace/last-preferences";
-import type { LastWords } from "@/storage/workspace/last-words";
+import type { WorkspaceBootstrap, WorkspaceContentLoad } from "@/storage/workspace/loads";
 import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
 import type { NewProject } from "@/storage/workspace/project-creation";
 import type { SelectedDocument } from "@/storage/workspace/project-documents";
-import type { WorkspaceBootstrap, WorkspaceContentLoad } from "@/storage/workspace/workspace-loads";
+import type { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
+import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 
 export interface WorkspaceCreation {
   readonly workspaceType: WorkspaceType;
@@ -44,8 +44,8 @@ interface QuillmereServiceOptions {
   /** False while another window has the author's works open. */
   claimWorkspace(): Promise<boolean>;
   readonly workspace: CompositeWorkspaceRepository;
-  readonly lastWords: LastWords;
-  readonly lastPreferences: LastPreferences;
+  readonly textJournal: UnsavedTextJournal;
+  readonly preferencesJournal: UnsavedPreferencesJournal;
   /** What makes a new id differ from all others. */
   createToken(): string;
   now(): string;
@@ -56,14 +56,14 @@ export class QuillmereService {
   /** Changes of the works' structure, titles and order. */
   readonly changes: ProjectMutationCoordinator;
   /** What may not be saved in time is noted here first. */
-  readonly lastWords: LastWords;
-  readonly lastPreferences: LastPreferences;
+  readonly textJournal: UnsavedTextJournal;
+  readonly preferencesJournal: UnsavedPreferencesJournal;
   private readonly workspace: CompositeWorkspaceRepository;
 
   constructor(private readonly options: QuillmereServiceOptions) {
     this.workspace = options.workspace;
-    this.lastWords = options.lastWords;
-    this.lastPreferences = options.lastPreferences;
+    this.textJournal = options.textJournal;
+    this.preferencesJournal = options.preferencesJournal;
     this.changes = options.workspace.projects.changes;
   }
 
@@ -92,10 +92,10 @@ export class QuillmereService {
 
   /** Saves what was typed or set last, if the app went away before it could. */
   async recoverUnsaved(opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
-    const withWords = await this.lastWords.recover(opened, ({ selection, content }) =>
+    const withWords = await this.textJournal.recover(opened, ({ selection, content }) =>
       selection ? this.saveWorkspaceDocument(selection, content) : this.saveDocument(content),
     );
-    return this.lastPreferences.recover(withWords, (noted) => this.savePreferences(noted));
+    return this.preferencesJournal.recover(withWords, (noted) => this.savePreferences(noted));
   }
 
   async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {

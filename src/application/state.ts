@@ -1,6 +1,6 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { AppError } from "@/domain/core/app-error";
-import type { ModelSettings } from "@/domain/models/model-settings";
+import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { CatalogViewState, SaveState, WorkspaceViewState } from "./view-state";
 

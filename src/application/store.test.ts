@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { MemoryDisk } from "@/platform/memory/memory-files";
-import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/memory-platform";
+import { MemoryDisk } from "@/platform/memory/files";
+import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/platform";
 import { DiskWrites } from "../../tests/support/disk-writes";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
-import { DEFAULT_MODEL_SETTINGS } from "@/domain/models/model-settings";
+import { DEFAULT_MODEL_SETTINGS } from "@/domain/models/settings";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import type { Clipboard } from "@/platform/platform";

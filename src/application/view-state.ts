@@ -6,13 +6,13 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { toWorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
-import type { LongProjectReload } from "@/storage/novels/novel-reload";
-import type { SelectedDocument } from "@/storage/workspace/project-documents";
+import type { LongProjectReload } from "@/storage/novels/reload";
 import type {
   WorkspaceBootstrap,
   WorkspaceContentLoad,
   WorkspaceView,
-} from "@/storage/workspace/workspace-loads";
+} from "@/storage/workspace/loads";
+import type { SelectedDocument } from "@/storage/workspace/project-documents";
 
 export type SaveState = "saved" | "unsaved" | "saving" | "error";
 

@@ -1,1 +1,1 @@
-export { browserPlatform as devicePlatform } from "@/platform/browser/browser-platform";
+export { browserPlatform as devicePlatform } from "@/platform/browser/platform";

@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
-import { type BookProjectManifest, bookFileReferences } from "@/domain/books/book-manifest";
+import { type BookProjectManifest, bookFileReferences } from "@/domain/books/manifest";
 import { withAppFiles } from "../support/app-files";
 import { button, field, radio, tab, tells } from "../support/author";
 import { browserForTests } from "../support/browser";

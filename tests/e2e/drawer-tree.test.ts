@@ -2,7 +2,7 @@ import type { BrowserContext, Locator, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { composeApp } from "@/application/compose";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { withAppFiles } from "../support/app-files";
 import { button } from "../support/author";
 import { browserForTests } from "../support/browser";

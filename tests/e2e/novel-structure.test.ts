@@ -6,7 +6,7 @@ import {
   DEFAULT_LONG_WRITING_CONTEXT_V1,
   legacyLongWritingContextTemplate,
 } from "@/domain/novels/long-writing-context";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { withAppFiles } from "../support/app-files";
 import { button, field, tab, tells } from "../support/author";

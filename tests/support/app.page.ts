@@ -1,5 +1,5 @@
 import { composeApp } from "@/application/compose";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { files, workspace } from "./browser-device.page";
 
 const store = composeApp({

@@ -5,7 +5,7 @@ import {
   createShortProjectTemplate,
 } from "@/domain/templates/book-template";
 import type { Platform } from "@/platform/platform";
-import { BookProjectRepository, type BookProjectSeed } from "@/storage/books/book-repository";
+import { BookProjectRepository, type BookProjectSeed } from "@/storage/books/repository";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { storageOn } from "./storage";
 

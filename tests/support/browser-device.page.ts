@@ -1,6 +1,6 @@
-import { BrowserFiles } from "@/platform/browser/browser-files";
-import { BrowserSecrets } from "@/platform/browser/browser-secrets";
+import { BrowserFiles } from "@/platform/browser/files";
 import { pageLifecycle } from "@/platform/browser/page-lifecycle";
+import { BrowserSecrets } from "@/platform/browser/secrets";
 import { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 
 /** The browser's side of the platform, without the app around it. */

@@ -1,4 +1,4 @@
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
 import { files, workspace } from "./browser-device.page";
 import { DEEDS, foundOn } from "./deeds";

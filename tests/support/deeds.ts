@@ -5,7 +5,7 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import type { Platform } from "@/platform/platform";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { NewProject } from "@/storage/workspace/project-creation";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { newScript, newStory } from "./books";

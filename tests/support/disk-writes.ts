@@ -1,4 +1,4 @@
-import type { MemoryPlatform } from "@/platform/memory/memory-platform";
+import type { MemoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { faultyFiles } from "./faults";
 

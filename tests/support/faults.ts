@@ -7,8 +7,8 @@
  * and whether the deed had been confirmed. `faultyFiles` alone lists all calls: for "what was read?".
  */
 import { describe, expect, test } from "vitest";
-import { MemoryDisk } from "@/platform/memory/memory-files";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { MemoryDisk } from "@/platform/memory/files";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
 
 export interface Scenario {

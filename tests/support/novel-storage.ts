@@ -5,8 +5,8 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import type { Platform } from "@/platform/platform";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { LongProjectTransactions } from "@/storage/files/long-project-transactions";
-import { LongProjectRepository, type LongProjectSeed } from "@/storage/novels/novel-repository";
+import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
+import { LongProjectRepository, type LongProjectSeed } from "@/storage/novels/repository";
 import { WRITTEN_AT } from "./small-novel";
 import { storageOn } from "./storage";
 

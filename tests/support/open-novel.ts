@@ -1,7 +1,7 @@
 import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { DeviceFiles } from "@/platform/platform";
-import { projectRootPath } from "@/storage/files/project-paths";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { selectedSession, WORKSPACE_SESSION_FILE } from "@/storage/workspace/session";
 import { openedDocument } from "./novel-storage";
 import { WRITTEN_AT } from "./small-novel";

@@ -3,13 +3,13 @@ import {
   createLongProjectSummary,
 } from "@/domain/workspace/project-summaries";
 import type { Platform } from "@/platform/platform";
-import { BookProjectRepository } from "@/storage/books/book-repository";
+import { BookProjectRepository } from "@/storage/books/repository";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { LongProjectTransactions } from "@/storage/files/long-project-transactions";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { projectRootPath } from "@/storage/files/project-paths";
-import { CatalogProjectRepository } from "@/storage/libraries/library-projects";
-import { LongProjectRepository } from "@/storage/novels/novel-repository";
+import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
+import { CatalogProjectRepository } from "@/storage/libraries/projects";
+import { LongProjectRepository } from "@/storage/novels/repository";
 import { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
 import { NO_MARKETPLACE } from "@/storage/workspace/ports";
 import { type MarketplaceInstalls, RegistryRepository } from "@/storage/workspace/registries";

@@ -1,4 +1,4 @@
-import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { parse } from "@/domain/core/schema";
 
 const WRITTEN_AT = "2026-01-01T00:00:00.000Z";

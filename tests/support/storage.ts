@@ -1,7 +1,7 @@
 import type { Platform } from "@/platform/platform";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import { DeviceFileTreeBackend } from "@/storage/files/device-file-tree-backend";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { DeviceFileTreeBackend } from "@/storage/files/backend/device-file-tree-backend";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { operationIds } from "@/storage/files/operation-ids";
 
 /** The workspace's files on a device, as the app has them. */

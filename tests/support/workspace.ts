@@ -1,8 +1,8 @@
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import type { Platform } from "@/platform/platform";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
-import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/legacy-import";
-import { FileWorkspaceRepository } from "@/storage/workspace/legacy/legacy-workspace";
+import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
+import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
 import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
 import { newStory } from "./books";
 import { storageOn } from "./storage";

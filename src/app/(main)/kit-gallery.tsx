@@ -1,1 +1,1 @@
-export { KitGallery as default } from "@/ui/kit/kit-gallery";
+export { KitGallery as default } from "@/ui/kit/gallery";

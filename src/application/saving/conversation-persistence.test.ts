@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { composeApp } from "@/application/compose";
 import type { StoreAccess } from "@/application/state";
 import type { Conversation } from "@/domain/conversation/conversation";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { ConversationPersistence } from "./conversation-persistence";
 
 let store: StoreAccess;

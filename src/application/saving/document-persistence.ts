@@ -6,13 +6,17 @@ import {
 import type { StoreAccess } from "@/application/state";
 import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { digestOf, type LastWords, type UnsavedText } from "@/storage/workspace/last-words";
+import {
+  digestOf,
+  type UnsavedText,
+  type UnsavedTextJournal,
+} from "@/storage/workspace/unsaved-text-journal";
 import { createPersistenceSchedule } from "./persistence-schedule";
 
 export type DocumentSaveItem = UnsavedText;
 
 export interface DocumentStorage {
-  readonly lastWords: Pick<LastWords, "keep" | "forget">;
+  readonly textJournal: Pick<UnsavedTextJournal, "keep" | "forget">;
   saveDocument(content: string): Promise<void>;
   saveWorkspaceDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void>;
 }
@@ -31,7 +35,7 @@ export class DocumentPersistence {
   private onDisk: readonly [known: string] | readonly [known: string, tried: string] = [""];
   /** The digests of the writes between those two: one that failed may have landed all the same. */
   private readonly failedWrites = new Set<string>();
-  private hasLastWords = false;
+  private hasUnsavedTextJournal = false;
 
   constructor(
     private readonly store: StoreAccess,
@@ -78,10 +82,10 @@ export class DocumentPersistence {
   }
 
   /** Flushes the open text, which is safe from this call on: the app may be gone before the write. */
-  flushLastWords(): Promise<void> {
+  journalAndFlush(): Promise<void> {
     const item = this.captureDocument();
-    this.storage.lastWords.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
-    this.hasLastWords = true;
+    this.storage.textJournal.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
+    this.hasUnsavedTextJournal = true;
     return this.flushDocument(item);
   }
 
@@ -125,8 +129,8 @@ export class DocumentPersistence {
       set({ saveState: "error", lastError: toAppError(failure) });
       throw failure;
     }
-    if (this.hasLastWords) this.storage.lastWords.forget();
-    this.hasLastWords = false;
+    if (this.hasUnsavedTextJournal) this.storage.textJournal.forget();
+    this.hasUnsavedTextJournal = false;
     if (get().saveState !== "unsaved") set({ saveState: "saved" });
   }
 

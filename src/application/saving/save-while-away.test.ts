@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { composeApp } from "@/application/compose";
 import type { AppStore } from "@/application/store";
-import { MemoryDisk } from "@/platform/memory/memory-files";
-import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/memory-platform";
+import { MemoryDisk } from "@/platform/memory/files";
+import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/platform";
 import { DiskWrites } from "../../../tests/support/disk-writes";
 
 let disk: MemoryDisk;

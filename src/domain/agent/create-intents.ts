@@ -7,7 +7,7 @@ import {
   LongForeshadowingStatusSchema,
 } from "@/domain/novels/foreshadowing";
 import { LongEventConnectionTypeSchema } from "@/domain/novels/plot";
-import { agentDocumentTextSchema, agentWorkspaceTypeSchema } from "./agent-fields";
+import { agentDocumentTextSchema, agentWorkspaceTypeSchema } from "./fields";
 import { longCreateInputSchema } from "./long-vocabulary";
 
 const createFields = {

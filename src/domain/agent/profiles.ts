@@ -1,4 +1,4 @@
-import type { MaterialKind, SkillKind } from "@/domain/catalog/catalog-kinds";
+import type { MaterialKind, SkillKind } from "@/domain/catalog/kinds";
 import { AGENT_MATERIAL_KINDS, AGENT_SKILL_KINDS } from "@/domain/catalog/resource-bindings";
 import { areDistinct } from "@/domain/core/distinct";
 import type { WorkspaceType } from "@/domain/core/workspace-records";

@@ -18,7 +18,7 @@ import {
   agentRuntimeIdentifierSchema,
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
-} from "./agent-fields";
+} from "./fields";
 
 export const AGENT_QUESTION_MAX_OPTIONS = 5;
 /** One option for each candidate, and one that rejects them all. */

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
-import { targetLaneSchema } from "./agent-fields";
+import { targetLaneSchema } from "./fields";
 
 const CONTENT_REVISION = /^sha256:[0-9a-f]{64}$/;
 

@@ -32,7 +32,7 @@ import {
   agentRuntimeIdentifierSchema,
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
-} from "./agent-fields";
+} from "./fields";
 import { agentQuestionSchema } from "./questions";
 import { writingAgentTargetSchema } from "./targets";
 import { WRITING_AGENT_EVENT_TOOL_NAMES } from "./tool-names";

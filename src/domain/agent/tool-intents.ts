@@ -10,8 +10,8 @@ import {
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { agentDocumentTextSchema } from "./agent-fields";
 import { createIntentByEntitySchema, validateCreateIntent } from "./create-intents";
+import { agentDocumentTextSchema } from "./fields";
 import {
   LONG_STAGE_ROOTS,
   longEditMetaSchema,

@@ -6,7 +6,7 @@ import {
 } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
-import { agentDocumentTextSchema, targetLaneSchema } from "./agent-fields";
+import { agentDocumentTextSchema, targetLaneSchema } from "./fields";
 import { contentRevisionSchema } from "./revisions";
 import { writingAgentTargetSchema } from "./targets";
 

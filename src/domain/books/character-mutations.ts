@@ -1,20 +1,13 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
 import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
-import {
-  checkedTitle,
-  newDocument,
-  numbered,
-  refusal,
-  revisedBook,
-  withDocument,
-} from "./book-edits";
+import { checkedTitle, newDocument, numbered, refusal, revisedBook, withDocument } from "./edits";
 import {
   type BookCharacterItem,
   type BookCharacterStructure,
   type BookProjectManifest,
   MAX_BOOK_CHARACTER_DOCUMENTS,
-} from "./book-manifest";
+} from "./manifest";
 
 /** What the author edits when they work on the characters of a book. */
 export interface BookCharacterStructureSnapshot {

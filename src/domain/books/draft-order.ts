@@ -1,6 +1,6 @@
 import { inOrder } from "@/domain/core/in-order";
 import { assertReorders, type ReorderRequest } from "@/domain/core/reordering";
-import type { BookDraftDirectory, BookProjectManifest } from "./book-manifest";
+import type { BookDraftDirectory, BookProjectManifest } from "./manifest";
 
 /** Carries out a drag among the sections of a short story or script. */
 export function reorderBookDraft(

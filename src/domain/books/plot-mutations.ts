@@ -2,21 +2,14 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
 import type { ReorderRequest } from "@/domain/core/reordering";
 import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
-import {
-  checkedTitle,
-  newDocument,
-  numbered,
-  refusal,
-  revisedBook,
-  withDocument,
-} from "./book-edits";
+import { reorderBookDraft } from "./draft-order";
+import { checkedTitle, newDocument, numbered, refusal, revisedBook, withDocument } from "./edits";
 import {
   type BookPlotStage,
   type BookProjectManifest,
   MAX_BOOK_PLOT_STAGES,
   PLOT_STAGE_DESCRIPTION_MAX_LENGTH,
-} from "./book-manifest";
-import { reorderBookDraft } from "./draft-order";
+} from "./manifest";
 
 /** What the author edits when they work on the plot stages of a book. */
 export interface BookPlotStructureSnapshot {

@@ -5,7 +5,7 @@ import {
   SKILL_KINDS,
   type SkillKind,
   type SkillStageId,
-} from "./catalog-kinds";
+} from "./kinds";
 
 /** The categories and group slots of skill libraries, in the order in which they are shown. */
 export const SKILL_ORDER = SKILL_KINDS;

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { catalogInteropIdSchema, uniqueCatalogValues } from "./catalog-ids";
+import { catalogInteropIdSchema, uniqueCatalogValues } from "./ids";
 import {
   catalogLibraryTypeSchema,
   catalogTimestampSchema,
@@ -10,8 +10,8 @@ import {
   materialStageIdSchema,
   skillKindSchema,
   skillStageIdSchema,
-} from "./catalog-kinds";
-import { catalogEntryPathSchema } from "./catalog-paths";
+} from "./kinds";
+import { catalogEntryPathSchema } from "./paths";
 
 const MAX_ENTRIES = 4096;
 const MAX_RECEIPTS = 100_000;

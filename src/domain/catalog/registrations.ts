@@ -6,19 +6,19 @@ import {
   catalogIdHasPrefix,
   catalogInteropIdSchema,
   uniqueCatalogValues,
-} from "./catalog-ids";
+} from "./ids";
 import {
   CATALOG_PROJECT_DOMAINS,
   catalogProjectDomainSchema,
   catalogTimestampSchema,
-} from "./catalog-kinds";
-import { catalogProjectPathSchema } from "./catalog-paths";
+} from "./kinds";
 import {
   materialGroupManifestSchema,
   materialLibraryManifestSchema,
   skillGroupManifestSchema,
   skillLibraryManifestSchema,
 } from "./manifests";
+import { catalogProjectPathSchema } from "./paths";
 
 const MAX_PROJECTS = 10_000;
 

@@ -7,7 +7,7 @@ import {
   type WorkspaceType,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
-import { MATERIAL_KINDS, SKILL_KINDS } from "./catalog-kinds";
+import { MATERIAL_KINDS, SKILL_KINDS } from "./kinds";
 import { resourceCatalogIdSchema } from "./resource-ids";
 
 export const AGENT_MATERIAL_KINDS = MATERIAL_KINDS;

@@ -7,7 +7,7 @@ import {
   materialKindSchema,
   type SkillKind,
   skillKindSchema,
-} from "./catalog-kinds";
+} from "./kinds";
 import { resourceCatalogIdSchema, resourceRuntimeIdSchema } from "./resource-ids";
 
 const RESULT_MAX_ITEMS = 64;

@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { INTEROP_ID_MAX_LENGTH, isCatalogInteropId } from "./catalog-ids";
-import type { CatalogDomain } from "./catalog-kinds";
+import { INTEROP_ID_MAX_LENGTH, isCatalogInteropId } from "./ids";
+import type { CatalogDomain } from "./kinds";
 
 /** The id of a library or entry, safe to be part of a runtime id. */
 export const resourceCatalogIdSchema = v.pipe(

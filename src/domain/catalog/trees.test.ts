@@ -5,7 +5,7 @@ import {
   createCatalogGroupInputSchema,
   createCatalogLibraryInputSchema,
   saveCatalogOverviewInputSchema,
-} from "./catalog-inputs";
+} from "./inputs";
 import { skillLibraryManifestSchema } from "./manifests";
 import {
   type CatalogLibrarySnapshot,

@@ -1,4 +1,4 @@
-import type { CatalogDomain, MaterialKind, SkillKind } from "./catalog-kinds";
+import type { CatalogDomain, MaterialKind, SkillKind } from "./kinds";
 import {
   MATERIAL_CATEGORY_LABELS,
   MATERIAL_CATEGORY_ORDER,

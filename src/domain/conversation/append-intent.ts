@@ -7,7 +7,7 @@ import {
   legacyConversationV2Schema,
   legacyConversationV3Schema,
   migrateStoredConversation,
-} from "./conversation-migration";
+} from "./migration";
 
 export const APPEND_INTENT_SCHEMA_VERSION = 4;
 

@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { catalogInteropIdSchema } from "@/domain/catalog/catalog-ids";
-import { catalogDomainSchema } from "@/domain/catalog/catalog-kinds";
+import { catalogInteropIdSchema } from "@/domain/catalog/ids";
+import { catalogDomainSchema } from "@/domain/catalog/kinds";
 import { appErrorSchema } from "@/domain/core/app-error";
 import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
@@ -8,8 +8,8 @@ import { remembering } from "@/domain/core/shortcut";
 import { workspaceTypeSchema } from "@/domain/core/workspace-records";
 import { promptAttachmentsSchema } from "./attachments";
 import { chatContextCompactionsSchema } from "./context-compaction";
-import { conversationSyncRemoteSchema } from "./conversation-sync-remote";
 import { agentProcessEventSchema, processingStepSchema } from "./process-record";
+import { conversationSyncRemoteSchema } from "./sync-remote";
 
 /** A message that holds more can't be saved: who adds proposals to one must stop here. */
 export const MAX_PROPOSALS_PER_MESSAGE = 1024;

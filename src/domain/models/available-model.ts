@@ -1,5 +1,5 @@
 import type { Conversation } from "@/domain/conversation/conversation";
-import { isSelectableModel, type ModelSettings } from "./model-settings";
+import { isSelectableModel, type ModelSettings } from "./settings";
 
 /** The preferred model if it can be selected, else the default one, else the first; or "". */
 export function selectAvailableModelId(

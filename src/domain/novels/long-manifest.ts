@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { uniqueCatalogValues } from "@/domain/catalog/catalog-ids";
-import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/catalog-kinds";
+import { uniqueCatalogValues } from "@/domain/catalog/ids";
+import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/kinds";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import {

@@ -3,7 +3,7 @@ import {
   MAX_BOOK_CHARACTER_DOCUMENTS,
   MAX_BOOK_PLOT_STAGES,
   PLOT_STAGE_DESCRIPTION_MAX_LENGTH,
-} from "@/domain/books/book-manifest";
+} from "@/domain/books/manifest";
 import {
   DEFAULT_BOOK_PLOT_STAGES,
   isDefaultNewBookPlotStageEnabled,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { CustomModelConfig } from "@/domain/models/model-settings";
-import { migrateLegacyModel } from "@/domain/models/model-settings-migration";
+import type { CustomModelConfig } from "@/domain/models/settings";
+import { migrateLegacyModel } from "@/domain/models/settings-migration";
 import {
   parseSyncModelEntry,
   syncedModelOf,

@@ -6,9 +6,9 @@ import {
   CUSTOM_MODEL_ID_PATTERN,
   type CustomModelConfig,
   customModelConfigSchema,
-} from "@/domain/models/model-settings";
+} from "@/domain/models/settings";
 import { stableSyncJson } from "./canonical-json";
-import type { SyncItem } from "./sync-item";
+import type { SyncItem } from "./item";
 
 export const SYNC_MODEL_FILE = "quillmere.json";
 export const SYNC_MODEL_SECRET_FILE = "secret.json";

@@ -1,10 +1,10 @@
 import * as v from "valibot";
-import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
-import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/catalog-kinds";
+import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
+import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/kinds";
 import { areDistinct } from "@/domain/core/distinct";
 import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { syncPathSchema, syncTimeSchema } from "./sync-item";
+import { syncPathSchema, syncTimeSchema } from "./item";
 
 /** The id that the characters' text, or the overview of their list, has on every device. */
 export const CHARACTER_DESIGN_ID = "character_design";

@@ -1,4 +1,4 @@
-import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
+import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import { textStart } from "@/domain/core/cut-text";
 import { parse } from "@/domain/core/schema";
 import {

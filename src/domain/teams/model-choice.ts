@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import type { ReportIssue } from "@/domain/core/schema";
-import { TemperatureSchema, ThinkingLevelSchema } from "@/domain/models/model-settings";
+import { TemperatureSchema, ThinkingLevelSchema } from "@/domain/models/settings";
 
 export const SHORT_AGENT_SUBAGENT_MODEL_ID_MAX_LENGTH = 120;
 

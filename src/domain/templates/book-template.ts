@@ -1,4 +1,4 @@
-import { newDocument } from "@/domain/books/book-edits";
+import { newDocument } from "@/domain/books/edits";
 import {
   type BookCharacterStructure,
   type BookDraftSection,
@@ -6,10 +6,10 @@ import {
   type BookProjectManifest,
   bookFileReferences,
   bookProjectManifestSchema,
-} from "@/domain/books/book-manifest";
-import { bookSelection } from "@/domain/books/book-selections";
-import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
+} from "@/domain/books/manifest";
 import { DEFAULT_BOOK_PLOT_STAGES } from "@/domain/books/plot-stage-templates";
+import { bookSelection } from "@/domain/books/selections";
+import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import { defaultBookWritingContext } from "@/domain/books/writing-contexts";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { serializeJson } from "@/domain/core/json-text";

@@ -26,8 +26,8 @@ import {
   LongProjectManifestSchema,
 } from "@/domain/novels/long-manifest";
 import { DEFAULT_LONG_WRITING_CONTEXT_V1 } from "@/domain/novels/long-writing-context";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
 import { worldbuildingContent, worldbuildingOverview } from "@/domain/novels/worldbuilding-files";
 import {

@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { conversationSchema } from "@/domain/conversation/conversation";
-import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
+import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules, SchemaValidationError } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import {
   wholeNumberSchema,
   workspaceTimestampSchema,

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { bookFileReferences, bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { bookFileReferences, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { conversationSchema } from "@/domain/conversation/conversation";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { smallNovel } from "../../../tests/support/small-novel";
 import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
 import {

@@ -1,9 +1,9 @@
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { projectFilePath } from "@/storage/files/project-paths";
-import type { BookManifests } from "./book-manifests";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { projectFilePath } from "@/storage/files/layout/project-paths";
+import type { BookManifests } from "./manifests";
 
 export interface BookStructureFiles {
   readonly backend: FileTreeBackend;

@@ -6,9 +6,9 @@ import {
 import { QuillmereError } from "@/domain/core/app-error";
 import type { BookType } from "@/domain/core/workspace-records";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { PROJECT_AGENTS_FILE, projectFilePath } from "@/storage/files/project-paths";
-import type { BookManifests } from "./book-manifests";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { PROJECT_AGENTS_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
+import type { BookManifests } from "./manifests";
 
 /** What agents are told about a work on every run. */
 export interface BookWritingContext {

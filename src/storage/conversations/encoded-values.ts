@@ -1,6 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { ConversationBlobReference } from "./conversation-blobs";
-import type { EncodedValue } from "./conversation-files";
+import type { ConversationBlobReference } from "./blobs";
+import type { EncodedValue } from "./files";
 
 /** Longer texts lie in files of their own. */
 const LONGEST_INLINE_TEXT = 1024;

@@ -1,12 +1,9 @@
 import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-message";
 import { parse } from "@/domain/core/schema";
-import type { BlobNodeCache, ConversationBlobStore } from "./conversation-blob-store";
-import type { ConversationBlobReference } from "./conversation-blobs";
-import {
-  type StoredConversationMessage,
-  storedConversationMessageSchema,
-} from "./conversation-files";
+import type { BlobNodeCache, ConversationBlobStore } from "./blob-store";
+import type { ConversationBlobReference } from "./blobs";
 import { decodeValue, encodeValue, longTextsIn, textReferencesIn } from "./encoded-values";
+import { type StoredConversationMessage, storedConversationMessageSchema } from "./files";
 
 /** A record as it lies on disk. */
 export interface Stored<T> {

@@ -1,5 +1,5 @@
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
-import { CONVERSATION_BLOB_MAX_NODE_BYTES } from "./conversation-blobs";
+import { CONVERSATION_BLOB_MAX_NODE_BYTES } from "./blobs";
 import { WeightedCache } from "./weighted-cache";
 
 /** Digests the texts of nodes, and knows them again: a text that grows keeps nearly all of its nodes. */

@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { expect, test } from "vitest";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
 import { storageOn, textsIn } from "../../../tests/support/storage";

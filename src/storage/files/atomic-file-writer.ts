@@ -1,7 +1,7 @@
 import { serializeJson } from "@/domain/core/json-text";
 import { parse, type Schema } from "@/domain/core/schema";
-import type { FileTreeBackend } from "./file-tree-backend";
-import { assertSafeWorkspacePath } from "./file-tree-paths";
+import type { FileTreeBackend } from "./backend/file-tree-backend";
+import { assertSafeWorkspacePath } from "./backend/file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "./operation-ids";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 

@@ -1,5 +1,5 @@
 import type { Clock } from "@/platform/platform";
-import type { FileTreeBackend } from "./file-tree-backend";
+import type { FileTreeBackend } from "./backend/file-tree-backend";
 import { safeSuffix } from "./operation-ids";
 
 /** Moves files that cannot be read out of the way. They are never deleted: an author may need them. */

@@ -1,5 +1,5 @@
-import type { FileTreeBackend } from "./file-tree-backend";
-import { WORKSPACE_ROOT, workspaceParentPath } from "./file-tree-paths";
+import type { FileTreeBackend } from "./backend/file-tree-backend";
+import { WORKSPACE_ROOT, workspaceParentPath } from "./backend/file-tree-paths";
 
 /**
  * Tells of thousands of files whether they are there, with one look at each folder that is and none

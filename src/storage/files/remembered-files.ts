@@ -1,4 +1,4 @@
-import type { FileTreeBackend } from "./file-tree-backend";
+import type { FileTreeBackend } from "./backend/file-tree-backend";
 
 /** Keeps what was made of a file until the file changes, so that none is read or parsed twice. */
 export class RememberedFiles<T> {

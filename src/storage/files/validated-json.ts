@@ -1,5 +1,5 @@
 import { type Schema, safeParse } from "@/domain/core/schema";
-import type { FileTreeBackend } from "./file-tree-backend";
+import type { FileTreeBackend } from "./backend/file-tree-backend";
 
 export class InvalidWorkspaceJsonError extends Error {
   override readonly name = "InvalidWorkspaceJsonError";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
 import { registriesOn } from "../../../tests/support/registries";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import { smallNovel, WRITTEN_AT } from "../../../tests/support/small-novel";
 import { storageOn } from "../../../tests/support/storage";
 import { loadLongLedgerProjections } from "./ledger-projections";

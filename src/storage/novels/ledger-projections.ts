@@ -11,8 +11,8 @@ import {
   LongLedgerCommitRecordSchema,
 } from "@/domain/novels/ledger-record";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { projectFilePath } from "@/storage/files/project-paths";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { projectFilePath } from "@/storage/files/layout/project-paths";
 
 /**
  * What the ledger knew after each of its commits. Only the last state is stored: the others are

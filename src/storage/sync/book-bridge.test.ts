@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import { parse } from "@/domain/core/schema";
 import { smallBook } from "../../../tests/support/small-book";
 import { exportSyncBook, importSyncBook } from "./book-bridge";

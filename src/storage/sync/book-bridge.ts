@@ -1,4 +1,4 @@
-import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { inOrder } from "@/domain/core/in-order";
 import { parse, safeParse } from "@/domain/core/schema";
@@ -12,7 +12,10 @@ import {
   sectionBodyId,
   sectionCharacterStateId,
 } from "@/domain/sync/portable-book";
-import { PROJECT_CONVERSATION_FILE, PROJECT_MANIFEST_FILE } from "@/storage/files/project-paths";
+import {
+  PROJECT_CONVERSATION_FILE,
+  PROJECT_MANIFEST_FILE,
+} from "@/storage/files/layout/project-paths";
 import {
   bookIdentity,
   DESKTOP_BOOK_MANIFEST,

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { RecordOf } from "@/domain/core/schema";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { type PortableBook, portableBookSchema } from "@/domain/sync/portable-book";

@@ -9,7 +9,7 @@ import {
   type SaveCatalogOverviewInput,
   saveCatalogEntryInputSchema,
   saveCatalogOverviewInputSchema,
-} from "@/domain/catalog/catalog-inputs";
+} from "@/domain/catalog/inputs";
 import type {
   CatalogLibrarySnapshot,
   CatalogProjectRegistration,
@@ -18,8 +18,8 @@ import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import type { CatalogProjectRepository } from "@/storage/libraries/library-projects";
-import type { CatalogScan, ScannedCatalogProject } from "@/storage/libraries/library-scan";
+import type { CatalogProjectRepository } from "@/storage/libraries/projects";
+import type { CatalogScan, ScannedCatalogProject } from "@/storage/libraries/scan";
 import type { RegistryRepository } from "./registries";
 
 export interface CatalogCoordinatorOptions {

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from "vitest";
-import { bookSelection } from "@/domain/books/book-selections";
 import type { BookPlotStructureMutation } from "@/domain/books/plot-mutations";
+import { bookSelection } from "@/domain/books/selections";
 import type { Conversation } from "@/domain/conversation/conversation";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
 import { newScript, newStory } from "../../../tests/support/books";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";

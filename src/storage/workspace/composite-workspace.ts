@@ -3,19 +3,16 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { createLegacyShortProjectTemplate } from "@/domain/templates/book-template";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import {
-  type LegacyWorkspaceImportMarker,
-  shouldImportLegacyWorkspace,
-} from "./legacy/legacy-import";
-import { LegacyConversationUnavailableError } from "./legacy/legacy-recovery";
-import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/legacy-workspace";
+import { type LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy/import";
+import { LegacyConversationUnavailableError } from "./legacy/recovery";
+import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/workspace";
+import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./loads";
 import { type ProjectWorkspaceLoad, projectSummaries } from "./project-bootstrap";
 import type { NewProject } from "./project-creation";
 import type { ProjectWorkspaceRepository } from "./project-workspace";
 import { reconcileSyncedCreationDefaults } from "./synced-creation-defaults";
-import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./workspace-loads";
 
 export interface CompositeWorkspaceOptions {
   readonly backend: FileTreeBackend;

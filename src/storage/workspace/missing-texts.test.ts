@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { faultyFiles } from "../../../tests/support/faults";
 import { generatedNovel } from "../../../tests/support/novel";

@@ -1,6 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { LibrarySyncBlock } from "@/storage/libraries/library-editor";
+import type { LibrarySyncBlock } from "@/storage/libraries/editor";
 import type { MarketplaceInstalls } from "./registries";
 
 export interface ProjectIdentity {

@@ -1,18 +1,18 @@
-import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
+import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import { wrapStorageError } from "@/domain/core/app-error";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import {
   toWorkspaceProjectSummary,
   type WorkspaceProjectSummary,
 } from "@/domain/workspace/project-summaries";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
-import type { BookProjectRepository } from "@/storage/books/book-repository";
-import type { WorkspaceStartupCleanup } from "@/storage/files/startup-cleanup";
+import type { BookProjectRepository } from "@/storage/books/repository";
+import type { WorkspaceStartupCleanup } from "@/storage/files/cleanup/startup-cleanup";
 import { withReason } from "@/storage/files/with-reason";
-import type { CatalogScan } from "@/storage/libraries/library-scan";
-import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import type { CatalogScan } from "@/storage/libraries/scan";
+import type { LongProjectRepository } from "@/storage/novels/repository";
 import { type ProjectRecoveryOptions, recoverProjectTransactions } from "./project-recovery";
 import type { RegistryRepository } from "./registries";
 import type { ActiveSelection, SessionRepository } from "./session";

@@ -1,25 +1,25 @@
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
-import { findBookSelectionReference } from "@/domain/books/book-selections";
-import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
 import type {
   BookCharacterStructureMutation,
   BookCharacterStructureSnapshot,
 } from "@/domain/books/character-mutations";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
+import { findBookSelectionReference } from "@/domain/books/selections";
+import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
 import type {
   LongStructureMutation,
   LongStructureSnapshot,
 } from "@/domain/novels/changes/structure-mutations";
-import { findLongSelectionReference } from "@/domain/novels/novel-documents";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { findLongSelectionReference } from "@/domain/novels/documents";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import type { BookWritingContext } from "@/storage/books/writing-context";
-import { projectRootPath } from "@/storage/files/project-paths";
-import { removeProject } from "@/storage/files/staged-project";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
+import { removeProject } from "@/storage/files/transactions/staged-project";
 import type { ProjectCreationOptions } from "./project-creation";
 import { assertProjectMutable, type ProjectLocks } from "./project-locks";
 import { selectedSession } from "./session";

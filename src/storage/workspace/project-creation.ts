@@ -1,4 +1,4 @@
-import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { bookProjectManifestSchema } from "@/domain/books/manifest";
 import { conversationSchema } from "@/domain/conversation/conversation";
 import { parse, type Schema } from "@/domain/core/schema";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
@@ -11,17 +11,17 @@ import {
   createLongProjectSummary,
 } from "@/domain/workspace/project-summaries";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
-import type { BookProjectRepository, BookProjectSeed } from "@/storage/books/book-repository";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import type { CreateOperationId } from "@/storage/files/operation-ids";
-import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { BookProjectRepository, BookProjectSeed } from "@/storage/books/repository";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import {
   PROJECT_CONVERSATION_FILE,
   PROJECT_MANIFEST_FILE,
   projectRootPath,
-} from "@/storage/files/project-paths";
-import { removeProject } from "@/storage/files/staged-project";
-import type { LongProjectRepository, LongProjectSeed } from "@/storage/novels/novel-repository";
+} from "@/storage/files/layout/project-paths";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import { removeProject } from "@/storage/files/transactions/staged-project";
+import type { LongProjectRepository, LongProjectSeed } from "@/storage/novels/repository";
 import { projectSummaries } from "./project-bootstrap";
 import type { RegistryRepository } from "./registries";
 import { type SessionRepository, selectedSession } from "./session";

@@ -8,10 +8,10 @@ import {
 } from "@/domain/core/workspace-records";
 import type { WorkspaceSession } from "@/domain/workspace/session";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
-import type { BookProjectRepository } from "@/storage/books/book-repository";
-import type { ProjectConversationRepository } from "@/storage/conversations/conversation-repository";
+import type { BookProjectRepository } from "@/storage/books/repository";
+import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import type { LongProjectRepository } from "@/storage/novels/novel-repository";
+import type { LongProjectRepository } from "@/storage/novels/repository";
 import { assertProjectMutable, type ProjectLocks } from "./project-locks";
 import {
   type ActiveSelection,

@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/append-transactions";
+import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import type { AgentTransactions } from "./ports";
 
 export interface ProjectLocks {

@@ -1,13 +1,13 @@
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { workspaceBaseName } from "@/storage/files/file-tree-paths";
-import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
 import {
   PROJECT_AGENT_PROPOSAL_GENERATION_INTENT_FILE,
   PROJECT_AGENT_PROPOSAL_INTENT_FILE,
   PROJECT_APPEND_INTENT_FILE,
   projectFilePath,
-} from "@/storage/files/project-paths";
-import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/append-transactions";
+} from "@/storage/files/layout/project-paths";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import type { AgentTransactions, ProjectIdentity, ProjectRecovery } from "./ports";
 
 export interface ProjectRecoveryOptions {

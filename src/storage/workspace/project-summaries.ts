@@ -1,4 +1,4 @@
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import type {

@@ -1,24 +1,24 @@
-import { createCatalogStableId } from "@/domain/catalog/catalog-ids";
+import { createCatalogStableId } from "@/domain/catalog/ids";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   createCatalogProjectSummary,
   createLongProjectSummary,
 } from "@/domain/workspace/project-summaries";
 import type { Clock, Random } from "@/platform/platform";
-import { BookProjectRepository } from "@/storage/books/book-repository";
-import { ProjectConversationRepository } from "@/storage/conversations/conversation-repository";
+import { BookProjectRepository } from "@/storage/books/repository";
+import { ProjectConversationRepository } from "@/storage/conversations/repository";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { WorkspaceStartupCleanup } from "@/storage/files/cleanup/startup-cleanup";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { LongProjectTransactions } from "@/storage/files/long-project-transactions";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { newTokens, operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { projectRootPath } from "@/storage/files/project-paths";
-import { WorkspaceStartupCleanup } from "@/storage/files/startup-cleanup";
-import { CatalogProjectRepository } from "@/storage/libraries/library-projects";
-import { type LongProjectReload, reloadLongProject } from "@/storage/novels/novel-reload";
-import { LongProjectRepository } from "@/storage/novels/novel-repository";
-import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/append-transactions";
+import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
+import { CatalogProjectRepository } from "@/storage/libraries/projects";
+import { type LongProjectReload, reloadLongProject } from "@/storage/novels/reload";
+import { LongProjectRepository } from "@/storage/novels/repository";
+import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import { CatalogCoordinator } from "./catalog-coordinator";
 import {
   NO_LIBRARY_SYNC,

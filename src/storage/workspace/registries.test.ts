@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
-import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/device-file-tree-backend";
+import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
 import { registriesOn } from "../../../tests/support/registries";
 import { smallBook } from "../../../tests/support/small-book";

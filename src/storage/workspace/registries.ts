@@ -1,4 +1,4 @@
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { CatalogProjectRegistration } from "@/domain/catalog/registrations";
 import { QuillmereError } from "@/domain/core/app-error";
 import type {
@@ -11,7 +11,7 @@ import type {
   WorkspaceProjectRegistry,
 } from "@/domain/workspace/registries";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import type { CatalogScan } from "@/storage/libraries/library-scan";
+import type { CatalogScan } from "@/storage/libraries/scan";
 import { ProjectSummaries, type StoredNovel, type SummaryBuilders } from "./project-summaries";
 import { CatalogRegistryFile, LongRegistryFile, type RegistryFileOptions } from "./registry-files";
 import {

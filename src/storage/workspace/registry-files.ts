@@ -7,7 +7,7 @@ import {
 } from "@/domain/workspace/registries";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import { ReadAlike } from "./read-alike";
-import { WorkspaceRecord, type WorkspaceRecordOptions } from "./workspace-record";
+import { WorkspaceRecord, type WorkspaceRecordOptions } from "./record";
 
 export const CATALOG_REGISTRY_FILE = "catalog-registry.json";
 export const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";

@@ -2,9 +2,9 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceSession } from "@/domain/workspace/session";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import { ListedFiles } from "@/storage/files/listed-files";
-import { selectionFilePath } from "@/storage/files/project-paths";
 import { withReason } from "@/storage/files/with-reason";
 import {
   type ActiveSelection,

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
+import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { createCatalogProjectSummary } from "@/domain/workspace/project-summaries";
 import type { WorkspaceSession } from "@/domain/workspace/session";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { faultyFiles } from "../../../tests/support/faults";

@@ -6,7 +6,7 @@ import { type WorkspaceSession, workspaceSessionSchema } from "@/domain/workspac
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import { migrateLongSelection } from "@/storage/novels/old-formats/selection-redirect";
-import { WorkspaceRecord, type WorkspaceRecordOptions } from "./workspace-record";
+import { WorkspaceRecord, type WorkspaceRecordOptions } from "./record";
 
 export const WORKSPACE_SESSION_FILE = "workspace-session.json";
 

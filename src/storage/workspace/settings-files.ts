@@ -4,8 +4,8 @@ import {
   DEFAULT_MODEL_SETTINGS,
   type ModelSettings,
   modelSettingsSchema,
-} from "@/domain/models/model-settings";
-import { migrateStoredModelSettings } from "@/domain/models/model-settings-migration";
+} from "@/domain/models/settings";
+import { migrateStoredModelSettings } from "@/domain/models/settings-migration";
 import {
   DEFAULT_USER_PREFERENCES,
   migrateStoredUserPreferences,
@@ -13,8 +13,8 @@ import {
   userPreferencesSchema,
 } from "@/domain/preferences/preferences";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
 export const MODEL_FILE_NAME = "model.json";

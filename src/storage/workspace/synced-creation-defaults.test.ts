@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
-import type { BookProjectManifest } from "@/domain/books/book-manifest";
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import { createWorkspaceCreationDefaults } from "@/domain/preferences/creation-defaults";
 import { mergeImportedPlotDefaults } from "@/domain/sync/synced-plot-stages";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import { memoryPlatform } from "@/platform/memory/platform";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { exportSyncBook, importSyncBook } from "@/storage/sync/book-bridge";
 import { smallBook } from "../../../tests/support/small-book";
 import { storageOn } from "../../../tests/support/storage";

@@ -1,4 +1,4 @@
-import { bookProjectManifestSchema } from "@/domain/books/book-manifest";
+import { bookProjectManifestSchema } from "@/domain/books/manifest";
 import { DEFAULT_BOOK_PLOT_STAGES } from "@/domain/books/plot-stage-templates";
 import { inOrder } from "@/domain/core/in-order";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
@@ -7,8 +7,8 @@ import type { WorkspaceCreationDefaults } from "@/domain/preferences/creation-de
 import { portableBookSchema } from "@/domain/sync/portable-book";
 import { mergeImportedPlotDefaults, type SyncedPlotStage } from "@/domain/sync/synced-plot-stages";
 import type { WorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/project-paths";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
 import { readValidatedJson } from "@/storage/files/validated-json";
 import {
   bookIdentityFromLegacy,

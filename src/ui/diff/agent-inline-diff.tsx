@@ -2,7 +2,7 @@ import { StyleSheet, Text, View } from "react-native";
 import { agentLineDiff } from "@/domain/core/line-diff";
 import { fontFamilies, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import { agentDiffPreview, type DiffPreviewRow } from "./diff-preview";
+import { agentDiffPreview, type DiffPreviewRow } from "./preview";
 
 interface AgentInlineDiffProps {
   readonly before: string;

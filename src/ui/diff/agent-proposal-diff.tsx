@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
-import { AppIcon } from "@/ui/kit/app-icon";
+import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, fontFamilies, radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import { createAgentDiffWindow, type DiffWindow, type DiffWindowLimits } from "./diff-window";
+import { createAgentDiffWindow, type DiffWindow, type DiffWindowLimits } from "./window";
 
 interface AgentProposalDiffProps extends DiffWindowLimits {
   readonly before: string;

@@ -2,9 +2,9 @@ import { useRef } from "react";
 import { ScrollView, Text } from "react-native";
 import { MessageMarkdown } from "@/ui/markdown/message-markdown";
 import { type EditedText, useContent } from "./edited-text";
-import type { createEditorScreenStyles } from "./editor-screen-styles";
+import type { createEditorScreenStyles } from "./screen-styles";
+import { offsetFromViewportProgress, viewportProgress } from "./viewport/progress";
 import type { ReadingPosition } from "./viewport/use-document-viewport-sync";
-import { offsetFromViewportProgress, viewportProgress } from "./viewport/viewport-progress";
 
 interface DocumentPreviewProps {
   readonly text: EditedText;

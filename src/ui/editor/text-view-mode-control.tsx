@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
-import { TouchMargin } from "@/ui/kit/touch-margin";
+import { TouchMargin } from "@/ui/kit/controls/touch-margin";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { TextViewMode } from "./use-text-view-mode";

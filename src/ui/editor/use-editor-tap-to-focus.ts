@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { Keyboard } from "react-native";
-import { type EditorInput, enableEditorInputIme } from "./editor-input";
+import { type EditorInput, enableEditorInputIme } from "./input";
 import { TapRecognizer, type TouchPoint } from "./tap-recognizer";
 
 interface TouchNotice {

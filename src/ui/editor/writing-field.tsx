@@ -1,15 +1,15 @@
 import { type RefObject, useRef } from "react";
 import { AccessibilityInfo, StyleSheet, TextInput } from "react-native";
+import { useTheme } from "@/ui/theme/provider";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
-import { useTheme } from "@/ui/theme/theme-provider";
 import { type EditedText, useContent } from "./edited-text";
-import type { EditorInput } from "./editor-input";
-import { WRITING_PADDING } from "./editor-screen-styles";
+import type { EditorInput } from "./input";
+import { WRITING_PADDING } from "./screen-styles";
 import type { TextRange } from "./text-range";
 import type { TapToTypeProps } from "./use-editor-tap-to-focus";
+import { viewportProgress } from "./viewport/progress";
 import type { ReadingPosition } from "./viewport/use-document-viewport-sync";
 import { useEditorViewportRestore } from "./viewport/use-editor-viewport-restore";
-import { viewportProgress } from "./viewport/viewport-progress";
 
 export interface WritingFieldProps {
   readonly inputRef: RefObject<EditorInput | null>;

@@ -7,7 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { AfterDrawing } from "./after-drawing.web";
 import { positionShown, rangeInText, withoutReturns, withShownChange } from "./carriage-returns";
 import type { TextRange } from "./text-range";
@@ -17,7 +17,7 @@ import {
   offsetFromViewportProgress,
   textRangeFromViewportProgress,
   viewportProgress,
-} from "./viewport/viewport-progress";
+} from "./viewport/progress";
 import type { WritingFieldProps } from "./writing-field";
 import { WRITING_TEXT_STYLE, writingTextStyle } from "./writing-text-style";
 

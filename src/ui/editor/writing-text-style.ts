@@ -1,7 +1,7 @@
 import type { CSSProperties } from "react";
 import type { ThemeColors } from "@/ui/theme/design-tokens";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
-import { WRITING_PADDING } from "./editor-screen-styles";
+import { WRITING_PADDING } from "./screen-styles";
 
 /** What makes the browser break the lines of the field and of all that lies behind it alike. */
 export const WRITING_TEXT_STYLE = `

@@ -2,7 +2,7 @@ import { memo } from "react";
 import { Text } from "react-native";
 import type { MarkdownBlock } from "./blocks";
 import { renderInline } from "./inline-spans";
-import type { MarkdownStyles } from "./markdown-styles";
+import type { MarkdownStyles } from "./styles";
 
 interface BlockSpanProps {
   readonly block: MarkdownBlock;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Text } from "react-native";
 import { ExternalLink } from "./external-link";
 import { type InlinePart, isSafeExternalUrl, parseInline } from "./inline";
-import type { MarkdownStyles } from "./markdown-styles";
+import type { MarkdownStyles } from "./styles";
 
 export type InlineStyles = Pick<MarkdownStyles, "inlineBold" | "inlineCode" | "link">;
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { ScrollView, Text, useWindowDimensions, View } from "react-native";
 import { spacing } from "@/ui/theme/design-tokens";
 import { renderInline } from "./inline-spans";
-import type { MarkdownStyles } from "./markdown-styles";
+import type { MarkdownStyles } from "./styles";
 import { parseTable } from "./table";
 
 interface MarkdownTableProps {

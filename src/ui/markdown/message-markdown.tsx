@@ -1,8 +1,8 @@
 import { useMemo } from "react";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
-import { createMarkdownStyles, type MarkdownVariant } from "./markdown-styles";
-import { MarkdownText } from "./markdown-text";
+import { createMarkdownStyles, type MarkdownVariant } from "./styles";
+import { MarkdownText } from "./text";
 
 interface MessageMarkdownProps {
   readonly content: string;

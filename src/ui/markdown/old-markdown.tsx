@@ -1,12 +1,12 @@
 import { StyleSheet, Text, View } from "react-native";
 import { spacing, type ThemeColors } from "@/ui/theme/design-tokens";
+import { useTheme } from "@/ui/theme/provider";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
-import { useTheme } from "@/ui/theme/theme-provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { listMarker } from "./block-span";
 import { type MarkdownBlock, parseBlocks } from "./blocks";
 import { renderInline } from "./inline-spans";
-import { createMarkdownStyles } from "./markdown-styles";
+import { createMarkdownStyles } from "./styles";
 
 /** The rendering of earlier versions: every heading, item and quote is a text of its own. */
 export function OldMarkdown({ content }: { readonly content: string }) {

@@ -3,13 +3,13 @@ import { ScrollView, StyleSheet, View } from "react-native";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { useAppStore } from "@/ui/app-store";
 import { TextViewModeControl } from "@/ui/editor/text-view-mode-control";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { spacing } from "@/ui/theme/design-tokens";
 import { approvalModeLabel } from "./approval-mode-label";
-import { settingsPage } from "./settings-page";
-import { SettingsScreen } from "./settings-screen";
-import { SettingsCard, SettingsSection } from "./settings-section";
-import { SettingsText, SettingsToggleRow } from "./settings-toggle-row";
+import { settingsPage } from "./page";
+import { SettingsScreen } from "./screen";
+import { SettingsCard, SettingsSection } from "./section";
+import { SettingsText, SettingsToggleRow } from "./toggle-row";
 
 const APPROVAL_MODES = [
   { mode: "request-approval", description: "智能体修改或写入正文前，需要由你确认。" },

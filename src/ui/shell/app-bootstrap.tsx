@@ -2,7 +2,7 @@ import { hideAsync } from "expo-splash-screen";
 import { type ReactNode, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
 import { useAppStore } from "@/ui/app-store";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { BootstrapView } from "./bootstrap-view";
 
 /** Opens the workspace. No screen of the app exists before it is open, or after it broke. */

@@ -1,8 +1,8 @@
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { SafeAreaView } from "react-native-safe-area-context";
-import { AppIcon } from "@/ui/kit/app-icon";
+import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 interface BootstrapViewProps {

@@ -1,6 +1,6 @@
 import { DefaultTheme, ThemeProvider } from "expo-router";
 import { type ReactNode, useMemo } from "react";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 
 /** The app's colours for what the navigation draws itself. */
 export function NavigationThemeProvider({ children }: { readonly children: ReactNode }) {

@@ -1,6 +1,6 @@
 import { Stack } from "expo-router";
 import type { ReactNode } from "react";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 
 /** Screens one above the other, each with a header of its own. */
 export function PlainStack({ children }: { readonly children?: ReactNode }) {

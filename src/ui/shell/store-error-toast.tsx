@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
 /** Tells the author each new error of the store, once. */
 export function StoreErrorToast() {

@@ -1,6 +1,6 @@
 import { setBackgroundColorAsync } from "expo-system-ui";
 import { useEffect } from "react";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 
 /** Colours the window behind the screens, which shows for a moment when the phone is turned. */
 export function useWindowColors(): void {

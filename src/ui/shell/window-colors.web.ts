@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 
 /** What the browser draws itself, scroll bars above all, follows the author's choice. */
 export function useWindowColors(): void {

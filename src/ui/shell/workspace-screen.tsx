@@ -1,13 +1,13 @@
 import { useState } from "react";
 import { Keyboard, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { EditorScreen } from "@/ui/editor/editor-screen";
-import { InertView } from "@/ui/kit/inert-view";
-import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard-avoiding-container";
-import { useTheme } from "@/ui/theme/theme-provider";
-import { WorkspaceDrawer } from "@/ui/workspace/drawer/workspace-drawer";
+import { EditorScreen } from "@/ui/editor/screen";
+import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
+import { InertView } from "@/ui/kit/modals/inert-view";
+import { useTheme } from "@/ui/theme/provider";
+import { WorkspaceDrawer } from "@/ui/workspace/drawer/drawer";
+import { WorkspaceHeader } from "@/ui/workspace/header";
 import { useWorkspaceDrawerNavigation } from "@/ui/workspace/use-workspace-drawer-navigation";
-import { WorkspaceHeader } from "@/ui/workspace/workspace-header";
 
 /** Where the author spends the days: the open text, with the drawer one tap away. */
 export function WorkspaceScreen() {

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from "react-native";
 import { WorkspaceCharacterFormatOption } from "./format-option";
-import { useStructureStyles } from "./structure-styles";
+import { useStructureStyles } from "./styles";
 
 interface FormatOptionsProps<Format extends string> {
   readonly label: string;

@@ -1,7 +1,7 @@
 import type { ComponentProps, ReactNode } from "react";
 import { StyleSheet, View } from "react-native";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
+import { FieldLabel } from "@/ui/kit/forms/field-label";
+import { FormTextInput } from "@/ui/kit/forms/text-input";
 
 interface LongTextFieldProps extends ComponentProps<typeof FormTextInput> {
   readonly label: string;

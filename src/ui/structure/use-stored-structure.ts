@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { reasonOr } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useKeptFocus } from "./use-kept-focus";
 
 interface StoredStructure<Snapshot> {

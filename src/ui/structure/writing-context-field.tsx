@@ -1,6 +1,6 @@
 import { Text } from "react-native";
 import { LongTextField } from "./long-text-field";
-import { useStructureStyles } from "./structure-styles";
+import { useStructureStyles } from "./styles";
 
 interface WritingContextFieldProps {
   readonly label: string;

@@ -1,5 +1,5 @@
 import type { ThemeColors } from "./design-tokens";
-import { useTheme } from "./theme-provider";
+import { useTheme } from "./provider";
 
 /** A hook for styles that are built once for each palette, however many components use them. */
 export function themedStyles<Styles>(build: (colors: ThemeColors) => Styles): () => Styles {

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { StyleSheet, TextInput, View } from "react-native";
-import { WorkspaceHeader } from "./workspace-header";
-import { WORKSPACE_MODES, type WorkspaceMode } from "./workspace-modes";
-import { WorkspacePager } from "./workspace-pager";
+import { WorkspaceHeader } from "./header";
+import { WORKSPACE_MODES, type WorkspaceMode } from "./modes";
+import { WorkspacePager } from "./pager";
 
 /** A page for developers: both pages of the workspace, as long as there is no chat to show. */
 export function PagerGallery() {

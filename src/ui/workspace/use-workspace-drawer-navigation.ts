@@ -1,7 +1,7 @@
 import { type Href, useIsFocused, useNavigation, useRouter } from "expo-router";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Keyboard, Platform } from "react-native";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
 /** What the stack of screens tells the workspace about itself. */
 interface StackNavigation {

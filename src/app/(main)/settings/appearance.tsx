@@ -1,1 +1,1 @@
-export { AppearanceSettingsScreen as default } from "@/ui/settings/appearance/appearance-settings-screen";
+export { AppearanceSettingsScreen as default } from "@/ui/settings/appearance/settings-screen";

@@ -1,1 +1,1 @@
-export { SettingsOverviewScreen as default } from "@/ui/settings/settings-overview-screen";
+export { SettingsOverviewScreen as default } from "@/ui/settings/overview-screen";

@@ -1,8 +1,8 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
+import { novelDocument } from "@/domain/novels/documents";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { novelDocument } from "@/domain/novels/novel-documents";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
 import { changeEach, withValues } from "./kept-parts";
 import { nextLongRevision } from "./structure-plan";

@@ -1,9 +1,9 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { Conversation } from "@/domain/conversation/conversation";
-import { migrateStoredConversation } from "@/domain/conversation/conversation-migration";
+import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { safeParse } from "@/domain/core/schema";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
-import { conversationFileManifestSchema } from "@/storage/conversations/conversation-files";
+import { conversationFileManifestSchema } from "@/storage/conversations/files";
 import { markedJson } from "./marked-json";
 
 /**

@@ -2,14 +2,14 @@ import { conversationSchema } from "@/domain/conversation/conversation";
 import { parse } from "@/domain/core/schema";
 import { workspaceAppendIntentSchema } from "@/domain/workspace/append-intent";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { joinWorkspacePath, workspaceBaseName } from "@/storage/files/file-tree-paths";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { joinWorkspacePath, workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
 import {
   PROJECT_AGENT_PROPOSAL_GENERATION_INTENT_FILE,
   PROJECT_AGENT_PROPOSAL_INTENT_FILE,
   PROJECT_APPEND_INTENT_FILE,
   PROJECT_CONVERSATION_FILE,
-} from "@/storage/files/project-paths";
+} from "@/storage/files/layout/project-paths";
 import { collectLongWorkspaceV2FileReferences, continuityFiles } from "./old-files";
 import { longProjectManifestSchema } from "./old-manifest";
 import { OLD_NOVEL_COPY } from "./old-novel-copy";

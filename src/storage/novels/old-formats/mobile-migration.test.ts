@@ -7,9 +7,9 @@ import {
 } from "@/domain/conversation/conversation";
 import { parse } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { memoryPlatform } from "@/platform/memory/memory-platform";
+import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { ensureDesktopLongProject } from "@/storage/novels/novel-opening";
+import { ensureDesktopLongProject } from "@/storage/novels/opening";
 import { testEveryFault } from "../../../../tests/support/faults";
 import { novelsOn } from "../../../../tests/support/novel-storage";
 import { OLD_NOVEL_ID, oldNovel } from "../../../../tests/support/old-novel";

@@ -10,7 +10,7 @@ import {
   PROJECT_AGENT_RESOURCES_FILE,
   PROJECT_CONVERSATION_FILE,
   PROJECT_MANIFEST_FILE,
-} from "@/storage/files/project-paths";
+} from "@/storage/files/layout/project-paths";
 import { convertedConversation } from "./converted-conversation";
 import { convertedManifest } from "./converted-manifest";
 import { convertedNovel } from "./converted-novel";

@@ -4,8 +4,8 @@ import {
   workspaceFileReferenceSchema,
 } from "@/domain/core/workspace-records";
 import { longChapterFilePath, longStorageKey } from "@/domain/novels/long-layout";
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { projectFilePath } from "@/storage/files/project-paths";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { projectFilePath } from "@/storage/files/layout/project-paths";
 import { readValidatedJson } from "@/storage/files/validated-json";
 
 /** In a novel that had an older format: where each of its files has gone, by the file's old id. */

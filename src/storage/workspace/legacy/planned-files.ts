@@ -1,4 +1,4 @@
-import type { FileTreeBackend } from "@/storage/files/file-tree-backend";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 
 /** Files that are written only to see what they would be. */
 export class PlannedFiles implements FileTreeBackend {

@@ -2,9 +2,12 @@ import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MAINTENANCE_FILE,
   CONVERSATION_MIGRATION_FILE,
-} from "@/storage/conversations/conversation-layout";
-import { assertFileTreeEntry, type FileTreeBackend } from "@/storage/files/file-tree-backend";
-import { WORKSPACE_ROOT } from "@/storage/files/file-tree-paths";
+} from "@/storage/conversations/layout";
+import {
+  assertFileTreeEntry,
+  type FileTreeBackend,
+} from "@/storage/files/backend/file-tree-backend";
+import { WORKSPACE_ROOT } from "@/storage/files/backend/file-tree-paths";
 import { CONVERSATION_FILE_NAME } from "./root-files";
 
 const CONVERSATION_FILES = [

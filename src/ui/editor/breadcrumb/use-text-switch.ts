@@ -1,7 +1,7 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { currentState, useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 import { workspaceSelectionMatches } from "@/ui/workspace/drawer/selection-outcome";
 

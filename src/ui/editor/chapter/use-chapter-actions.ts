@@ -2,14 +2,14 @@ import { useEffect, useRef, useState } from "react";
 import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
 import { reasonOr, useAppStore } from "@/ui/app-store";
 import { useContextSwitchBlocked } from "@/ui/editor/use-context-switch-blocked";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import {
   type ChapterDraft,
   type ChapterDraftPatch,
   chapterDeletion,
   chapterUpdate,
   openChapterDraft,
-} from "./chapter-draft";
+} from "./draft";
 
 interface ChapterDialog {
   readonly kind: "edit" | "delete";

@@ -1,10 +1,10 @@
 import { type Ref, useDeferredValue, useImperativeHandle, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { type EditedText, useContent } from "@/ui/editor/edited-text";
-import { WRITING_PADDING } from "@/ui/editor/editor-screen-styles";
+import { WRITING_PADDING } from "@/ui/editor/screen-styles";
 import type { TextRange } from "@/ui/editor/text-range";
+import { useTheme } from "@/ui/theme/provider";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
-import { useTheme } from "@/ui/theme/theme-provider";
 import { matchSegments } from "./match-segments";
 
 export interface MatchLayerHandle {

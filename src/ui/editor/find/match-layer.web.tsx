@@ -3,7 +3,7 @@ import { withReturnsBreaking } from "@/ui/editor/carriage-returns";
 import { useContent } from "@/ui/editor/edited-text";
 import type { TextRange } from "@/ui/editor/text-range";
 import { writingTextStyle } from "@/ui/editor/writing-text-style";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import type { MatchLayerProps } from "./match-layer";
 
 /** The text once more, unseen; the browser paints the matches onto it without an element for each. */

@@ -1,8 +1,8 @@
 import { type ComponentProps, type Ref, useState } from "react";
 import { StyleSheet, TextInput, View } from "react-native";
-import { AppIcon, type IconName } from "@/ui/kit/app-icon";
+import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
 import { radii, spacing } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 interface SearchFieldProps extends ComponentProps<typeof TextInput> {

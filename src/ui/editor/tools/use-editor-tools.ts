@@ -4,8 +4,8 @@ import { useShallow } from "zustand/react/shallow";
 import { type EditedText, workspaceText } from "@/ui/editor/edited-text";
 import type { TextRange } from "@/ui/editor/text-range";
 import type { TextViewMode } from "@/ui/editor/use-text-view-mode";
-import { useAppToast } from "@/ui/kit/app-toast";
-import { createEditorTools, type EditorOperations, type FindPanel } from "./editor-tools";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { createEditorTools, type EditorOperations, type FindPanel } from "./tools";
 
 interface EditorToolsInput {
   /** The page is the one in view. */

@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import type { ViewportProgress } from "./viewport-progress";
+import type { ViewportProgress } from "./progress";
 
 /** Where the open document is being read. The edit view and the preview both tell and ask it. */
 export interface ReadingPosition {

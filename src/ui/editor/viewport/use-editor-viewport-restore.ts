@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import type { TextRange } from "@/ui/editor/text-range";
 import type { WritingFieldProps } from "@/ui/editor/writing-field";
-import { textRangeFromViewportProgress } from "./viewport-progress";
+import { textRangeFromViewportProgress } from "./progress";
 
 const SETTLED_AFTER_MS = 120;
 

@@ -5,8 +5,8 @@ import {
   type FontFamilyChoice,
   scaleLineHeight,
 } from "@/domain/preferences/font-choices";
-import { FormSelect } from "@/ui/kit/form-select";
-import { SettingsCard, SettingsSection } from "@/ui/settings/settings-section";
+import { FormSelect } from "@/ui/kit/forms/select";
+import { SettingsCard, SettingsSection } from "@/ui/settings/section";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 import { themedStyles } from "@/ui/theme/themed-styles";

@@ -4,7 +4,7 @@ import {
 } from "@/domain/preferences/creation-defaults";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { BookDefaultsEditor } from "./book-defaults-editor";
-import { CreationDefaultsShell } from "./creation-defaults-shell";
+import { CreationDefaultsShell } from "./shell";
 import { useTemplateDraft } from "./use-template-draft";
 
 const TITLES = { short: "短篇智能体管理", script: "剧本智能体管理" } as const;

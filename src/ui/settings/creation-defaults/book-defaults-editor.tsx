@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { Pressable, Text, View } from "react-native";
-import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
+import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import type { BookCreationDefaults } from "@/domain/preferences/creation-defaults";
-import { FieldLabel } from "@/ui/kit/field-label";
-import { FormTextInput } from "@/ui/kit/form-text-input";
-import { SettingsToggle } from "@/ui/kit/settings-toggle";
-import { StructureTabs } from "@/ui/structure/structure-tab";
-import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { FieldLabel } from "@/ui/kit/forms/field-label";
+import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { StructureTabs } from "@/ui/structure/tab";
+import { useCreationDefaultsStyles } from "./styles";
 import { TemplateFormatOptions } from "./template-format-options";
 import { TemplateList } from "./template-list";
 

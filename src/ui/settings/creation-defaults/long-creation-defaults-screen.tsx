@@ -3,8 +3,8 @@ import {
   longCreationDefaultsSchema,
 } from "@/domain/preferences/creation-defaults";
 import { currentState, useAppStore } from "@/ui/app-store";
-import { CreationDefaultsShell } from "./creation-defaults-shell";
 import { LongDefaultsEditor } from "./long-defaults-editor";
+import { CreationDefaultsShell } from "./shell";
 import { useTemplateDraft } from "./use-template-draft";
 
 export function LongCreationDefaultsScreen() {

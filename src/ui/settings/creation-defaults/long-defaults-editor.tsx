@@ -4,9 +4,9 @@ import {
   type LongCreationDefaults,
   MAX_NOVEL_ENTRIES,
 } from "@/domain/preferences/creation-defaults";
-import { LongFeatureSetting } from "@/ui/structure/long/long-feature-setting";
-import { StructureTabs } from "@/ui/structure/structure-tab";
-import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { LongFeatureSetting } from "@/ui/structure/long/feature-setting";
+import { StructureTabs } from "@/ui/structure/tab";
+import { useCreationDefaultsStyles } from "./styles";
 import { TemplateFormatOptions } from "./template-format-options";
 import { TemplateList } from "./template-list";
 

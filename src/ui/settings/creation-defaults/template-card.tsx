@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
-import { FormTextInput } from "@/ui/kit/form-text-input";
-import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useCreationDefaultsStyles } from "./styles";
 
 interface TemplateCardProps {
   readonly title: string;

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { FlatList, Text, View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
-import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { useCreationDefaultsStyles } from "./styles";
 import { TemplateCard } from "./template-card";
 import { type TemplateEntry, withNewEntry, withSwapped } from "./template-entries";
 

@@ -1,7 +1,7 @@
 import { View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
-import { QuestionDialog } from "@/ui/kit/question-dialog";
-import { useCreationDefaultsStyles } from "./creation-defaults-styles";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { QuestionDialog } from "@/ui/kit/modals/question-dialog";
+import { useCreationDefaultsStyles } from "./styles";
 
 interface UnsavedDefaultsDialogProps {
   readonly onSave: () => void;

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { layerHistory } from "@/ui/kit/layer-history.web";
+import { layerHistory } from "@/ui/kit/modals/layer-history.web";
 
 /** The browser goes back before anybody is asked, and closes a page without the navigation. */
 export function useBrowserLeaveGuard(holds: boolean, onBack: () => void): void {

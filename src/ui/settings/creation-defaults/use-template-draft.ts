@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { type Schema, safeParse } from "@/domain/core/schema";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { isSameTemplate } from "./template-entries";
 
 interface TemplateSource<Template> {

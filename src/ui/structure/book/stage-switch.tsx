@@ -1,7 +1,7 @@
 import { Pressable } from "react-native";
-import type { BookPlotStage } from "@/domain/books/book-manifest";
-import { SettingsToggle } from "@/ui/kit/settings-toggle";
-import { TouchMargin } from "@/ui/kit/touch-margin";
+import type { BookPlotStage } from "@/domain/books/manifest";
+import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { TouchMargin } from "@/ui/kit/controls/touch-margin";
 import { radii } from "@/ui/theme/design-tokens";
 
 interface StageSwitchProps {

@@ -1,5 +1,5 @@
-import type { BookCharacterItem } from "@/domain/books/book-manifest";
-import { StructureEntryForm } from "@/ui/structure/structure-entry-form";
+import type { BookCharacterItem } from "@/domain/books/manifest";
+import { StructureEntryForm } from "@/ui/structure/entry-form";
 
 interface WorkspaceCharacterItemFormProps {
   /** Nothing for a new one. */

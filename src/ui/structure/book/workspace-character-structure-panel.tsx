@@ -1,19 +1,19 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
-import type { BookCharacterItem, BookCharacterStructure } from "@/domain/books/book-manifest";
 import type { BookCharacterStructureMutation } from "@/domain/books/character-mutations";
+import type { BookCharacterItem, BookCharacterStructure } from "@/domain/books/manifest";
 import { currentState } from "@/ui/app-store";
-import { AppButton } from "@/ui/kit/app-button";
-import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { quotedTitle } from "@/ui/kit/quoted-title";
 import { FormatOptions } from "@/ui/structure/format-options";
-import { StructureIntro } from "@/ui/structure/structure-intro";
-import { StructureList } from "@/ui/structure/structure-list";
-import { StructureLoading } from "@/ui/structure/structure-loading";
-import { StructureRow } from "@/ui/structure/structure-row";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { StructureIntro } from "@/ui/structure/intro";
+import { StructureList } from "@/ui/structure/list";
+import { StructureLoading } from "@/ui/structure/loading";
+import { StructureRow } from "@/ui/structure/row";
+import { useStructureStyles } from "@/ui/structure/styles";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
-import type { BookTarget } from "./book-target";
+import type { BookTarget } from "./target";
 import { WorkspaceCharacterItemForm } from "./workspace-character-item-form";
 
 type Format = BookCharacterStructure["format"];

@@ -1,7 +1,7 @@
 import { useState } from "react";
-import type { BookPlotStage } from "@/domain/books/book-manifest";
+import type { BookPlotStage } from "@/domain/books/manifest";
+import { StructureEntryForm } from "@/ui/structure/entry-form";
 import { LongTextField } from "@/ui/structure/long-text-field";
-import { StructureEntryForm } from "@/ui/structure/structure-entry-form";
 
 interface WorkspacePlotStageFormProps {
   /** Nothing for a new one. */

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { useAppStore } from "@/ui/app-store";
-import { StructureDialog } from "@/ui/structure/structure-dialog";
-import { StructureTabs } from "@/ui/structure/structure-tab";
-import type { BookTarget } from "./book-target";
+import { StructureDialog } from "@/ui/structure/dialog";
+import { StructureTabs } from "@/ui/structure/tab";
+import type { BookTarget } from "./target";
 import { WorkspaceCharacterStructurePanel } from "./workspace-character-structure-panel";
 import { WorkspacePlotStructurePanel } from "./workspace-plot-structure-panel";
 import {

@@ -1,20 +1,20 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
-import type { BookPlotStage } from "@/domain/books/book-manifest";
-import { MAX_BOOK_PLOT_STAGES } from "@/domain/books/book-manifest";
+import type { BookPlotStage } from "@/domain/books/manifest";
+import { MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import type { BookPlotStructureMutation } from "@/domain/books/plot-mutations";
 import { currentState } from "@/ui/app-store";
-import { AppButton } from "@/ui/kit/app-button";
-import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { quotedTitle } from "@/ui/kit/quoted-title";
-import { StructureIntro } from "@/ui/structure/structure-intro";
-import { StructureList } from "@/ui/structure/structure-list";
-import { StructureLoading } from "@/ui/structure/structure-loading";
-import { StructureRow } from "@/ui/structure/structure-row";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { StructureIntro } from "@/ui/structure/intro";
+import { StructureList } from "@/ui/structure/list";
+import { StructureLoading } from "@/ui/structure/loading";
+import { StructureRow } from "@/ui/structure/row";
+import { useStructureStyles } from "@/ui/structure/styles";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
-import type { BookTarget } from "./book-target";
 import { StageSwitch } from "./stage-switch";
+import type { BookTarget } from "./target";
 import { WorkspacePlotStageForm } from "./workspace-plot-stage-form";
 
 interface WorkspacePlotStructurePanelProps {

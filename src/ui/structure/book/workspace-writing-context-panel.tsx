@@ -4,14 +4,14 @@ import {
   bookWritingContextCharacterCount,
 } from "@/domain/books/writing-contexts";
 import { currentState, useAppStore } from "@/ui/app-store";
-import { AppButton } from "@/ui/kit/app-button";
-import { useAppToast } from "@/ui/kit/app-toast";
-import { StructureIntro } from "@/ui/structure/structure-intro";
-import { StructureLoading } from "@/ui/structure/structure-loading";
-import { StructurePage } from "@/ui/structure/structure-page";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { StructureIntro } from "@/ui/structure/intro";
+import { StructureLoading } from "@/ui/structure/loading";
+import { StructurePage } from "@/ui/structure/page";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import { WritingContextField } from "@/ui/structure/writing-context-field";
-import type { BookTarget } from "./book-target";
+import type { BookTarget } from "./target";
 
 export function writingContextLabel({ workspaceType }: Pick<BookTarget, "workspaceType">): string {
   return workspaceType === "script" ? "剧本上下文" : "短篇上下文";

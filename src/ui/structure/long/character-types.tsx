@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from "react";
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
-import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { quotedTitle } from "@/ui/kit/quoted-title";
-import { StructureRow } from "@/ui/structure/structure-row";
+import { StructureRow } from "@/ui/structure/row";
 import { FoundationList } from "./foundation-list";
 import type { OnMutation } from "./use-long-structure";
 import { WorkspaceLongStructureForm } from "./workspace-long-structure-form";

@@ -1,9 +1,9 @@
 import type { ReactElement, ReactNode } from "react";
 import { Text, View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
-import { StructureIntro } from "@/ui/structure/structure-intro";
-import { StructureList } from "@/ui/structure/structure-list";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { StructureIntro } from "@/ui/structure/intro";
+import { StructureList } from "@/ui/structure/list";
+import { useStructureStyles } from "@/ui/structure/styles";
 
 interface FoundationListProps<Entry> {
   /** What the entries are called. */

@@ -1,6 +1,6 @@
 import type { LongStructureMutation } from "@/domain/novels/changes/structure-mutations";
 import { currentState, reasonOr } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import { type WorldbuildingLoadImpact, worldbuildingLoadImpact } from "./worldbuilding-load";
 

@@ -9,10 +9,10 @@ import {
   confirmLongWritingContextUpgrade,
   previewLongWritingContextUpgrade,
 } from "@/domain/novels/long-writing-context";
-import { AppButton } from "@/ui/kit/app-button";
-import { StructureIntro } from "@/ui/structure/structure-intro";
-import { StructurePage } from "@/ui/structure/structure-page";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { StructureIntro } from "@/ui/structure/intro";
+import { StructurePage } from "@/ui/structure/page";
+import { useStructureStyles } from "@/ui/structure/styles";
 import { WritingContextField } from "@/ui/structure/writing-context-field";
 import { radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";

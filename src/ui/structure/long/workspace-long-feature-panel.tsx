@@ -1,7 +1,7 @@
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
-import { StructureIntro } from "@/ui/structure/structure-intro";
-import { StructurePage } from "@/ui/structure/structure-page";
-import { LongFeatureSetting } from "./long-feature-setting";
+import { StructureIntro } from "@/ui/structure/intro";
+import { StructurePage } from "@/ui/structure/page";
+import { LongFeatureSetting } from "./feature-setting";
 import type { OnMutation } from "./use-long-structure";
 
 interface WorkspaceLongFeaturePanelProps {

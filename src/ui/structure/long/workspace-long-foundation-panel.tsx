@@ -1,5 +1,5 @@
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
-import { StructureTabs } from "@/ui/structure/structure-tab";
+import { StructureTabs } from "@/ui/structure/tab";
 import { CharacterTypes } from "./character-types";
 import type { OnMutation } from "./use-long-structure";
 import { WorldbuildingCategories } from "./worldbuilding-categories";

@@ -1,4 +1,4 @@
-import { StructureDialog } from "@/ui/structure/structure-dialog";
+import { StructureDialog } from "@/ui/structure/dialog";
 import {
   type LongStructureSection,
   WorkspaceLongStructureManager,

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { LongWorldbuildingFormat } from "@/domain/novels/worldbuilding";
+import { StructureEntryForm } from "@/ui/structure/entry-form";
 import { FormatOptions } from "@/ui/structure/format-options";
-import { StructureEntryForm } from "@/ui/structure/structure-entry-form";
 
 interface WorkspaceLongStructureFormProps {
   readonly kind: keyof typeof KINDS;

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
-import { StructureLoading } from "@/ui/structure/structure-loading";
-import { StructureTabs } from "@/ui/structure/structure-tab";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { StructureLoading } from "@/ui/structure/loading";
+import { StructureTabs } from "@/ui/structure/tab";
 import { useLongStructure } from "./use-long-structure";
 import { WorkspaceLongAgentsPanel } from "./workspace-long-agents-panel";
 import { WorkspaceLongFeaturePanel } from "./workspace-long-feature-panel";

@@ -1,14 +1,14 @@
 import { useRef, useState } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
-import { AppIcon } from "@/ui/kit/app-icon";
-import { IconButton } from "@/ui/kit/icon-button";
-import { ModalLayer } from "@/ui/kit/modal-layer";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { AppIcon } from "@/ui/kit/controls/app-icon";
+import { IconButton } from "@/ui/kit/controls/icon-button";
+import { ModalLayer } from "@/ui/kit/modals/layer";
 import { quotedTitle } from "@/ui/kit/quoted-title";
-import { useStructureStyles } from "@/ui/structure/structure-styles";
+import { useStructureStyles } from "@/ui/structure/styles";
 import { useKeptFocus } from "@/ui/structure/use-kept-focus";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorldbuildingLoadImpact, WorldbuildingSource } from "./worldbuilding-load";
 

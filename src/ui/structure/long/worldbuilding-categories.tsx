@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import type { LongWorldbuildingFormat } from "@/domain/novels/worldbuilding";
-import { AppButton } from "@/ui/kit/app-button";
-import { useConfirm } from "@/ui/kit/confirm-dialog";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { quotedTitle } from "@/ui/kit/quoted-title";
-import { StructureRow } from "@/ui/structure/structure-row";
+import { StructureRow } from "@/ui/structure/row";
 import { FoundationList } from "./foundation-list";
 import type { OnMutation } from "./use-long-structure";
 import { WorkspaceLongStructureForm } from "./workspace-long-structure-form";

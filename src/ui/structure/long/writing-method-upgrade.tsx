@@ -1,8 +1,8 @@
 import { StyleSheet, View } from "react-native";
 import type { LongWritingContextUpgrade } from "@/domain/novels/long-writing-context";
 import { AgentProposalDiff } from "@/ui/diff/agent-proposal-diff";
-import { AppButton } from "@/ui/kit/app-button";
-import { StructureIntro } from "@/ui/structure/structure-intro";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { StructureIntro } from "@/ui/structure/intro";
 import { spacing } from "@/ui/theme/design-tokens";
 
 interface WritingMethodUpgradeProps {

@@ -1,4 +1,4 @@
-import type { IconName } from "@/ui/kit/app-icon";
+import type { IconName } from "@/ui/kit/controls/app-icon";
 import {
   ConversationContextPickerTree,
   type StageTreeVariant,

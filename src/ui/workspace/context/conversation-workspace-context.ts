@@ -1,7 +1,7 @@
 import { oncePer } from "@/domain/core/once-per";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { workspaceTypeLabels } from "@/ui/workspace/projects/workspace-type-labels";
+import { workspaceTypeLabels } from "@/ui/workspace/projects/type-labels";
 import { projectConversationStageTree, type StageNode } from "./stage-tree";
 
 /** A document of the open work that the author can go to. */

@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
-import { AppIcon, type IconName } from "@/ui/kit/app-icon";
+import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { PickerRows } from "./picker-rows";
 

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { IconButton } from "@/ui/kit/icon-button";
-import { ModalLayer } from "@/ui/kit/modal-layer";
+import { IconButton } from "@/ui/kit/controls/icon-button";
+import { ModalLayer } from "@/ui/kit/modals/layer";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 

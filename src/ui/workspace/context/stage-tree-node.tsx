@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
-import { AppIcon } from "@/ui/kit/app-icon";
+import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { StageNode, StageRow } from "./stage-tree";
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { projectBookWorkspaceTree } from "@/domain/books/book-tree";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectBookWorkspaceTree } from "@/domain/books/tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { generatedNovel } from "../../../../tests/support/novel";
 import { smallBook } from "../../../../tests/support/small-book";
 import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";

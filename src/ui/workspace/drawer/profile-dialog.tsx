@@ -1,10 +1,10 @@
 import { Image, ScrollView, StyleSheet, Text, View } from "react-native";
-import { AppButton } from "@/ui/kit/app-button";
-import { ModalLayer } from "@/ui/kit/modal-layer";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { ModalLayer } from "@/ui/kit/modals/layer";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { authorCard } from "./author-card";
-import { DrawerIconButton } from "./drawer-icon-button";
+import { DrawerIconButton } from "./icon-button";
 
 export type ProfileDialogKind = keyof typeof profileDialogTitles;
 

@@ -3,7 +3,7 @@ import type { ReorderRequest } from "@/domain/core/reordering";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
 import { reasonOr, useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
 /** Saves the order into which the author has put a group, and says how that went. */
 export function useDocumentReorder() {

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { layerHistory } from "@/ui/kit/layer-history.web";
+import { layerHistory } from "@/ui/kit/modals/layer-history.web";
 
 /**
  * Lets Escape and the browser's back button close a layer that is part of the screen. A dialog above

@@ -1,9 +1,9 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { currentState, reasonOr, useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
-import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/workspace-create-menu";
+import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
 import {
   workspaceCreationSelectedNewProject,
   workspaceSelectionMatches,

@@ -1,10 +1,10 @@
 import type { ReactNode } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from "react-native";
-import { AppIcon, type IconName } from "@/ui/kit/app-icon";
-import { ModalBackdrop } from "@/ui/kit/modal-backdrop";
-import { ModalWindow } from "@/ui/kit/modal-window";
+import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
+import { ModalBackdrop } from "@/ui/kit/modals/backdrop";
+import { ModalWindow } from "@/ui/kit/modals/window";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/theme-provider";
+import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { MenuPosition } from "./menu-position";
 

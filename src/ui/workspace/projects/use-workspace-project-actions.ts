@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { reasonOr, useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/app-toast";
 import { quotedTitle } from "@/ui/kit/quoted-title";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import type { WorkspaceProjectActionTarget } from "./action-target";
+import type { WorkspaceProjectAction } from "./menu-options";
 import type { WorkspaceMenuAnchor } from "./menu-position";
-import type { WorkspaceProjectActionTarget } from "./project-action-target";
-import type { WorkspaceProjectAction } from "./project-menu-options";
 
 interface OpenMenu {
   readonly target: WorkspaceProjectActionTarget;

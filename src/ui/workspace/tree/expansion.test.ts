@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { LONG_BOOK_LINE_FILE_ID } from "@/domain/novels/long-files";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { smallNovel } from "../../../../tests/support/small-novel";
 import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
 import { getDocumentExpansionKeys, withKeys, withToggledKey } from "./expansion";

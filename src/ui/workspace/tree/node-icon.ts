@@ -1,5 +1,5 @@
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import type { IconName } from "@/ui/kit/app-icon";
+import type { IconName } from "@/ui/kit/controls/app-icon";
 
 /** The groups that every work has are known by their titles. */
 const GROUP_ICONS: ReadonlyMap<string, IconName> = new Map([

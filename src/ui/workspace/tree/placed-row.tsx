@@ -2,12 +2,12 @@ import { StyleSheet, View } from "react-native";
 import { radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
-import { workspaceTypeLabels } from "@/ui/workspace/projects/workspace-type-labels";
+import { workspaceTypeLabels } from "@/ui/workspace/projects/type-labels";
+import type { TreeEvents } from "./events";
+import { type RowOrdering, WorkspaceTreeNode } from "./node";
 import { nodeIcon } from "./node-icon";
 import { canMoveTo } from "./reorder-rules";
-import type { TreeEvents } from "./tree-events";
 import type { TreeRow } from "./visible-rows";
-import { type RowOrdering, WorkspaceTreeNode } from "./workspace-tree-node";
 
 interface PlacedRowProps extends Pick<TreeEvents, "onSelectNode" | "onOpenProjectActions"> {
   readonly row: TreeRow;

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { View, ViewProps } from "react-native";
+import { ROW_ID_PREFIX } from "./node";
 import type { RowDrag } from "./row-drag";
 import type { MoveRow } from "./use-list-input";
 import { ARROW_STEPS, walkByKey } from "./walk-by-key";
-import { ROW_ID_PREFIX } from "./workspace-tree-node";
 
 /** Mouse, finger and keys in a browser, where a scrolling page would take the finger away. */
 export function useListInput(

@@ -1,9 +1,9 @@
 import { useContext, useRef, useState } from "react";
 import { AccessibilityInfo } from "react-native";
 import { DragScrollContext } from "./drag-scroll";
+import type { TreeEvents } from "./events";
 import { reorderRequest } from "./reorder-rules";
 import { type DrawnDrag, RowDrag } from "./row-drag";
-import type { TreeEvents } from "./tree-events";
 import type { TreeRow, UnsavedOrder } from "./visible-rows";
 
 interface ReorderingOptions extends Pick<TreeEvents, "onReorderDocuments" | "onReorderBlocked"> {

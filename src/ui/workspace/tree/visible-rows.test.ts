@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { projectLongWorkspaceTree } from "@/domain/novels/novel-tree";
+import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { smallNovel } from "../../../../tests/support/small-novel";
 import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
 import { getDocumentExpansionKeys } from "./expansion";
-import { toWorkspaceTreeProjects } from "./tree-projects";
+import { toWorkspaceTreeProjects } from "./projects";
 import { heightOf, rowsBetween, type TreeRow, visibleRows } from "./visible-rows";
 
 const works = toWorkspaceTreeProjects(

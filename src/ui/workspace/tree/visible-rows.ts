@@ -2,7 +2,7 @@ import type { ReorderRequest } from "@/domain/core/reordering";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { control } from "@/ui/theme/design-tokens";
 import { type ExpandedKeys, getNodeExpansionKey, getProjectExpansionKey } from "./expansion";
-import type { WorkspaceTreeProject } from "./tree-projects";
+import type { WorkspaceTreeProject } from "./projects";
 
 /** Every row has a known height, so that the place of each is known without drawing it. */
 export const NODE_ROW_HEIGHT = control.minimumTouchTarget;

@@ -1,0 +1,58 @@
+import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
+import { serializeJson } from "@/domain/core/json-text";
+import type { BookType } from "@/domain/core/workspace-records";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
+import { RememberedFiles } from "@/storage/files/remembered-files";
+import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+
+export interface BookManifestsOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
+}
+
+/** The manifests of short stories and scripts. None is read or checked again before it changes. */
+export class BookManifests {
+  private readonly options: BookManifestsOptions;
+  private readonly files: RememberedFiles<BookProjectManifest>;
+
+  constructor(options: BookManifestsOptions) {
+    this.options = options;
+    this.files = new RememberedFiles(options.backend, (path) => this.open(path));
+  }
+
+  async load(type: BookType, projectId: string): Promise<BookProjectManifest> {
+    const path = manifestPath(type, projectId);
+    try {
+      const manifest = (await this.find(path)) ?? (await this.open(path)); // the device says what is missing
+      if (manifest.bookType === type) return manifest;
+    } catch (failure) {
+      if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
+    }
+    const backup = await this.options.corruptBackup.move(path);
+    throw new Error(`Book manifest was invalid and moved to ${backup}.`);
+  }
+
+  /** Null when there is no file. */
+  find(path: string): Promise<BookProjectManifest | null> {
+    return this.files.read(path);
+  }
+
+  /** Takes a manifest that was checked when it was made. */
+  async write(manifest: BookProjectManifest): Promise<void> {
+    const path = manifestPath(manifest.bookType, manifest.id);
+    await this.options.writer.write(path, serializeJson(manifest));
+    await this.files.remember(path, manifest);
+  }
+
+  private open(path: string): Promise<BookProjectManifest> {
+    return readValidatedJson(this.options.backend, path, bookProjectManifestSchema);
+  }
+}
+
+function manifestPath(type: BookType, projectId: string): string {
+  return projectFilePath(type, projectId, PROJECT_MANIFEST_FILE);
+}

@@ -1,0 +1,219 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import { parse, safeParse } from "@/domain/core/schema";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import {
+  assertSafeWorkspacePath,
+  joinWorkspacePath,
+} from "@/storage/files/backend/file-tree-paths";
+import {
+  CONVERSATION_BLOB_BRANCH_SIZE,
+  CONVERSATION_BLOB_CHUNK_UNITS,
+  CONVERSATION_BLOB_MAX_DEPTH,
+  CONVERSATION_BLOB_MAX_TEXT_UNITS,
+  type ConversationBlobNode,
+  type ConversationBlobReference,
+  conversationBlobNodeSchema,
+  conversationBlobReferenceSchema,
+} from "./blobs";
+import { NodeDigests } from "./node-digests";
+
+const WRITING_FAILED = "会话分块无法保存，请释放存储空间后重试。";
+const READING_FAILED = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
+
+export interface ConversationBlobStoreOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly directory: string;
+  /** Shared by the stores of one workspace. */
+  readonly digests?: NodeDigests;
+}
+
+/** Remembers parsed nodes by their path while many texts are read. */
+export interface BlobNodeCache {
+  get(path: string): ConversationBlobNode | undefined;
+  put(path: string, node: ConversationBlobNode, fileLength: number): void;
+}
+
+/** A node with all below it. Its text is put together once the whole length is known to be sound. */
+interface Subtree {
+  readonly text: string;
+  readonly children: readonly Subtree[];
+  readonly length: number;
+  readonly height: number;
+}
+
+/**
+ * Keeps long texts as trees of small files, each named by the digest of what it holds. Equal pieces
+ * are stored once, no file ever changes, and every read can tell whether a file is what it was.
+ */
+export class ConversationBlobStore {
+  private readonly backend: FileTreeBackend;
+  private readonly writer: AtomicFileWriter;
+  private readonly directory: string;
+  private readonly digests: NodeDigests;
+
+  constructor(options: ConversationBlobStoreOptions) {
+    this.backend = options.backend;
+    this.writer = options.writer;
+    this.directory = assertSafeWorkspacePath(options.directory);
+    this.digests = options.digests ?? new NodeDigests();
+  }
+
+  nodePath(reference: ConversationBlobReference): string {
+    if (!safeParse(conversationBlobReferenceSchema, reference).success) {
+      throw new QuillmereError("storage", READING_FAILED);
+    }
+    return joinWorkspacePath(this.directory, `${reference.hash}.json`);
+  }
+
+  exists(reference: ConversationBlobReference): Promise<boolean> {
+    return this.backend.exists(this.nodePath(reference));
+  }
+
+  /**
+   * Stores a text and gives its root; `hashes` receives the names of all its nodes. Nodes that are
+   * known to be in place are not looked for: a text that grows has many of them.
+   */
+  async put(
+    text: string,
+    hashes?: Set<string>,
+    inPlace?: ReadonlySet<string>,
+  ): Promise<ConversationBlobReference> {
+    const stored = new Set<string>();
+    try {
+      if (text.length > CONVERSATION_BLOB_MAX_TEXT_UNITS) throw new Error("The text is too long.");
+      return await this.putTree(text, stored, inPlace);
+    } catch {
+      throw new QuillmereError("storage", WRITING_FAILED);
+    } finally {
+      for (const hash of stored) hashes?.add(hash);
+    }
+  }
+
+  async read(
+    reference: ConversationBlobReference,
+    cache?: BlobNodeCache,
+    hashes?: Set<string>,
+  ): Promise<string> {
+    const tree = await this.loadTree(reference, cache);
+    for (const hash of tree.hashes) hashes?.add(hash);
+    return textOf(tree.root);
+  }
+
+  /** The paths of all nodes that a text needs. */
+  async references(reference: ConversationBlobReference): Promise<Set<string>> {
+    const { hashes } = await this.loadTree(reference);
+    return new Set(Array.from(hashes, (hash) => this.nodePath({ hash })));
+  }
+
+  private async putTree(
+    text: string,
+    stored: Set<string>,
+    inPlace?: ReadonlySet<string>,
+  ): Promise<ConversationBlobReference> {
+    const put = (node: ConversationBlobNode) => this.putNode(node, stored, inPlace);
+    let level: ConversationBlobReference[] = [];
+    for (const chunk of textChunks(text)) {
+      level.push(await put({ schemaVersion: 1, type: "text", text: chunk }));
+    }
+    while (level.length > 1) {
+      const branches: ConversationBlobReference[] = [];
+      for (let start = 0; start < level.length; start += CONVERSATION_BLOB_BRANCH_SIZE) {
+        const children = level.slice(start, start + CONVERSATION_BLOB_BRANCH_SIZE);
+        branches.push(await put({ schemaVersion: 1, type: "branch", children }));
+      }
+      level = branches;
+    }
+    const [root] = level;
+    if (root === undefined) throw new Error("Every text has a chunk.");
+    return root;
+  }
+
+  private async putNode(
+    node: ConversationBlobNode,
+    stored: Set<string>,
+    inPlace?: ReadonlySet<string>,
+  ): Promise<ConversationBlobReference> {
+    const text = JSON.stringify(node);
+    const reference = { hash: this.digests.of(text) };
+    if (stored.has(reference.hash)) return reference;
+    if (!inPlace?.has(reference.hash)) {
+      const path = this.nodePath(reference);
+      if (!(await this.backend.exists(path))) await this.writer.write(path, text);
+      else if ((await this.backend.read(path)) !== text) throw new Error(`Damaged node: ${path}`);
+    }
+    stored.add(reference.hash);
+    return reference;
+  }
+
+  private async loadTree(
+    root: ConversationBlobReference,
+    cache?: BlobNodeCache,
+  ): Promise<{ readonly root: Subtree; readonly hashes: Iterable<string> }> {
+    const loaded = new Map<string, Subtree>();
+    const load = async (reference: ConversationBlobReference, depth: number): Promise<Subtree> => {
+      const known = loaded.get(reference.hash);
+      // A node can stand in several places, and each must be within the limit.
+      if (depth + (known?.height ?? 0) > CONVERSATION_BLOB_MAX_DEPTH) throw new Error("Too deep.");
+      if (known) return known;
+      const node = await this.loadNode(reference, cache);
+      const children: Subtree[] = [];
+      if (node.type === "branch") {
+        for (const child of node.children) children.push(await load(child, depth + 1));
+      }
+      const subtree = node.type === "text" ? leaf(node.text) : branch(children);
+      loaded.set(reference.hash, subtree);
+      return subtree;
+    };
+    try {
+      return { root: await load(root, 0), hashes: loaded.keys() };
+    } catch {
+      throw new QuillmereError("storage", READING_FAILED);
+    }
+  }
+
+  private async loadNode(
+    reference: ConversationBlobReference,
+    cache?: BlobNodeCache,
+  ): Promise<ConversationBlobNode> {
+    const path = this.nodePath(reference);
+    const cached = cache?.get(path);
+    if (cached) return cached;
+    const text = await this.backend.read(path);
+    if (this.digests.of(text) !== reference.hash) throw new Error(`Damaged node: ${path}`);
+    const node = parse(conversationBlobNodeSchema, JSON.parse(text));
+    cache?.put(path, node, text.length);
+    return node;
+  }
+}
+
+/** Cuts a text into pieces for the leaves, never between the two halves of a character. */
+function textChunks(text: string): readonly string[] {
+  const chunks: string[] = [];
+  let start = 0;
+  do {
+    let end = Math.min(start + CONVERSATION_BLOB_CHUNK_UNITS, text.length);
+    if (end < text.length && (text.codePointAt(end - 1) ?? 0) > 0xffff) end -= 1;
+    chunks.push(text.slice(start, end));
+    start = end;
+  } while (start < text.length);
+  return chunks;
+}
+
+function leaf(text: string): Subtree {
+  return { text, children: [], length: text.length, height: 0 };
+}
+
+/** A small damaged file can name the same long children again and again. */
+function branch(children: readonly Subtree[]): Subtree {
+  const length = children.reduce((sum, child) => sum + child.length, 0);
+  if (length > CONVERSATION_BLOB_MAX_TEXT_UNITS) throw new Error("The text is too long.");
+  const height = 1 + Math.max(...children.map((child) => child.height));
+  return { text: "", children, length, height };
+}
+
+function textOf({ text, children, length }: Subtree): string {
+  if (length === 0) return ""; // no limit of length ends a tree that names empty leaves again and again
+  return text + children.map(textOf).join("");
+}

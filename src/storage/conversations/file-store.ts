@@ -1,0 +1,251 @@
+import type { Conversation } from "@/domain/conversation/conversation";
+import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
+import { migrateStoredConversation } from "@/domain/conversation/migration";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import {
+  assertFileTreeEntry,
+  type FileTreeBackend,
+} from "@/storage/files/backend/file-tree-backend";
+import {
+  joinWorkspacePath,
+  WORKSPACE_ROOT,
+  workspaceParentPath,
+} from "@/storage/files/backend/file-tree-paths";
+import { readValidatedJson } from "@/storage/files/validated-json";
+import { ConversationBlobStore } from "./blob-store";
+import { ConversationCodec, nodesOf, type StoredConversation } from "./codec";
+import {
+  type ConversationMaintenanceMarker,
+  type ConversationMigrationArchive,
+  conversationMaintenanceSchema,
+  conversationMigrationArchiveSchema,
+} from "./files";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MAINTENANCE_FILE,
+  CONVERSATION_MIGRATION_FILE,
+} from "./layout";
+import { manifestIn, manifestTextOf } from "./manifest";
+import { NodeDigests } from "./node-digests";
+import { unreadableConversation } from "./unreadable-conversation";
+import { conversationWeight } from "./weight";
+import { WeightedCache } from "./weighted-cache";
+
+/** How much of opened conversations stays in memory, in UTF-16 units or about that. */
+const REMEMBERED_WEIGHT = 4_000_000;
+
+export interface ConversationFile {
+  readonly raw: string;
+  readonly conversation: Conversation;
+  /** False for a file of an earlier edition, or of a new work: it holds the conversation itself. */
+  readonly segmented: boolean;
+}
+
+export interface ConversationWriting {
+  /** Removes what the conversation no longer needs, once nothing in it is under way. */
+  readonly collectGarbage?: boolean;
+  /** Leaves that to a later collection. */
+  readonly maintenance?: boolean;
+}
+
+/** For whoever collects the garbage next, and wants to hear of a failure. */
+export const WITHOUT_COLLECTION: ConversationWriting = { collectGarbage: false, maintenance: true };
+
+/**
+ * Keeps conversations as small files of their pieces, so that a save writes only what has changed.
+ * The conversation file itself names the index of the pieces and is written last.
+ *
+ * Callers do one thing at a time with each conversation.
+ */
+export class ConversationFileStore {
+  private readonly backend: FileTreeBackend;
+  private readonly writer: AtomicFileWriter;
+  private readonly digests = new NodeDigests();
+  private readonly folders = new Map<string, ConversationFolder>();
+  private readonly remembered = new WeightedCache<Remembered>(REMEMBERED_WEIGHT);
+
+  constructor(options: { backend: FileTreeBackend; writer: AtomicFileWriter }) {
+    this.backend = options.backend;
+    this.writer = options.writer;
+  }
+
+  /** `text` is what the file holds, for whoever has read it. */
+  async read(path: string, text?: string): Promise<ConversationFile> {
+    const raw = text ?? (await this.backend.read(path));
+    const stored = await this.open(path, raw);
+    if (stored !== undefined) return { raw, conversation: stored.record, segmented: true };
+    return { raw, conversation: migrateStoredConversation(JSON.parse(raw)), segmented: false };
+  }
+
+  /** Writes all but the conversation file, which holds the conversation once it has the text `raw`. */
+  async prepare(path: string, conversation: Conversation): Promise<ConversationFile> {
+    const { raw, stored } = await this.writePieces(path, conversation, true);
+    this.remember(path, { raw, stored });
+    return { raw, conversation: stored.record, segmented: true };
+  }
+
+  /** Gives the conversation as it is stored. */
+  async write(
+    path: string,
+    conversation: Conversation,
+    { collectGarbage = true, maintenance = false }: ConversationWriting = {},
+  ): Promise<Conversation> {
+    const written = await this.writePieces(path, conversation, collectGarbage || maintenance);
+    await this.writer.write(path, written.raw); // from here on the new conversation holds
+    this.remember(path, written);
+    if (collectGarbage) await this.collectGarbage(path);
+    return written.stored.record;
+  }
+
+  /** Removes the pieces that nothing needs. Gives what the author should know, or nothing. */
+  async collectGarbage(path: string): Promise<readonly string[]> {
+    const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
+    try {
+      if (!(await this.backend.exists(marker))) return [];
+      // A transaction can have prepared pieces that no conversation names yet.
+      if (await this.hasPendingTransaction(path)) return [];
+      const raw = await this.backend.read(path);
+      const stored = await this.open(path, raw);
+      if (stored === undefined || hasUnfinishedWork(stored.record)) return [];
+      const folder = sibling(path, CONVERSATION_DATA_DIRECTORY);
+      const needed = new Set(await this.archivedNodes(path));
+      for (const hash of nodesOf(stored)) needed.add(joinWorkspacePath(folder, `${hash}.json`));
+      if ((await this.backend.read(path)) !== raw) return [];
+      await this.deleteOthers(folder, needed);
+      await this.backend.delete(marker);
+      return [];
+    } catch {
+      return ["对话已保存，但旧分块尚未清理；释放存储空间后会重试。"];
+    }
+  }
+
+  /** Whether a conversation in pieces was ever here, so that a missing file is a loss. */
+  async hasSegments(path: string): Promise<boolean> {
+    for (const name of [
+      CONVERSATION_DATA_DIRECTORY,
+      CONVERSATION_MIGRATION_FILE,
+      CONVERSATION_MAINTENANCE_FILE,
+    ]) {
+      if (await this.backend.exists(sibling(path, name))) return true;
+    }
+    return false;
+  }
+
+  /** Whether a change of several files, the conversation perhaps among them, is not finished. */
+  async hasPendingTransaction(path: string): Promise<boolean> {
+    const folder = workspaceParentPath(path);
+    if (folder === WORKSPACE_ROOT) return this.backend.exists("append-intent.json");
+    const transactions = await this.backend.listStrict(joinWorkspacePath(folder, "transactions"));
+    return transactions.some(({ name }) => name.endsWith("intent.json"));
+  }
+
+  /**
+   * Whether nothing was cut off when the conversation was last in use. As long as a reply grows, the
+   * maintenance marker lies there, so nobody has to open thousands of messages to find out.
+   */
+  async isSettled(path: string): Promise<boolean> {
+    if (!(await this.backend.exists(path))) return false;
+    if (manifestIn(await this.backend.read(path)) === undefined) return false;
+    return !(await this.backend.exists(sibling(path, CONVERSATION_MAINTENANCE_FILE)));
+  }
+
+  private async writePieces(
+    path: string,
+    conversation: Conversation,
+    maintenance: boolean,
+  ): Promise<Remembered> {
+    const current = (await this.backend.exists(path)) ? await this.backend.read(path) : undefined;
+    const isOlder = current !== undefined && manifestIn(current) === undefined;
+    if (maintenance || hasUnfinishedWork(conversation)) await this.mark(path);
+    if (isOlder) await this.archive(path, current);
+    // Nothing is built upon a damaged conversation: then every piece is written, or compared.
+    const published =
+      current === undefined ? undefined : await this.open(path, current).catch(() => undefined);
+    const stored = await this.folder(path).codec.write(conversation, published);
+    return { raw: manifestTextOf(stored.reference), stored };
+  }
+
+  /** Nothing when the text is no manifest, but a conversation of an earlier edition. */
+  private async open(path: string, raw: string): Promise<StoredConversation | undefined> {
+    const remembered = this.remembered.get(path);
+    if (remembered?.raw === raw) return remembered.stored;
+    const manifest = manifestIn(raw);
+    if (manifest === undefined) return undefined;
+    try {
+      const stored = await this.folder(path).codec.read(manifest.index);
+      this.remember(path, { raw, stored });
+      return stored;
+    } catch {
+      throw unreadableConversation();
+    }
+  }
+
+  private remember(path: string, remembered: Remembered): void {
+    const weight = conversationWeight(remembered.stored.record);
+    // The conversation that was used last stays, however long it is.
+    this.remembered.put(path, remembered, Math.min(weight, REMEMBERED_WEIGHT));
+  }
+
+  private async mark(path: string): Promise<void> {
+    const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
+    if (await this.backend.exists(marker)) return;
+    const record: ConversationMaintenanceMarker = { schemaVersion: 1 };
+    await this.writer.writeJson(marker, record, conversationMaintenanceSchema);
+  }
+
+  /** Keeps the whole text of an older file before a manifest takes its place. */
+  private async archive(path: string, text: string): Promise<void> {
+    const archive = sibling(path, CONVERSATION_MIGRATION_FILE);
+    if (await this.backend.exists(archive)) return;
+    const source = await this.folder(path).blobs.put(text);
+    const record: ConversationMigrationArchive = { schemaVersion: 1, source };
+    await this.writer.writeJson(archive, record, conversationMigrationArchiveSchema);
+  }
+
+  private async archivedNodes(path: string): Promise<Iterable<string>> {
+    const archive = sibling(path, CONVERSATION_MIGRATION_FILE);
+    if (!(await this.backend.exists(archive))) return [];
+    const schema = conversationMigrationArchiveSchema;
+    const { source } = await readValidatedJson(this.backend, archive, schema);
+    const { blobs, archives } = this.folder(path);
+    const nodes = archives.get(source.hash) ?? (await blobs.references(source));
+    archives.set(source.hash, nodes);
+    return nodes;
+  }
+
+  private async deleteOthers(folder: string, needed: ReadonlySet<string>): Promise<void> {
+    for (const listed of await this.backend.listStrict(folder)) {
+      const { name, path, kind } = assertFileTreeEntry(listed, folder);
+      const isPiece = kind === "file" && /^[a-f0-9]{64}\.json$/.test(name);
+      if (isPiece && !needed.has(path)) await this.backend.delete(path);
+    }
+  }
+
+  private folder(path: string): ConversationFolder {
+    const directory = sibling(path, CONVERSATION_DATA_DIRECTORY);
+    const known = this.folders.get(directory);
+    if (known !== undefined) return known;
+    const { backend, writer, digests } = this;
+    const blobs = new ConversationBlobStore({ backend, writer, directory, digests });
+    const folder = { blobs, codec: new ConversationCodec(blobs), archives: new Map() };
+    this.folders.set(directory, folder);
+    return folder;
+  }
+}
+
+interface Remembered {
+  /** The text of the conversation file that leads to it. */
+  readonly raw: string;
+  readonly stored: StoredConversation;
+}
+
+interface ConversationFolder {
+  readonly blobs: ConversationBlobStore;
+  readonly codec: ConversationCodec;
+  /** The files of archived texts, which never change, by their roots. */
+  readonly archives: Map<string, ReadonlySet<string>>;
+}
+
+function sibling(path: string, name: string): string {
+  return joinWorkspacePath(workspaceParentPath(path), name);
+}

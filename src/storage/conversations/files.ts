@@ -1,0 +1,100 @@
+import * as v from "valibot";
+import { nonEmptyTextSchema, textSchema } from "@/domain/core/field-schemas";
+import { type RecordOf, rules } from "@/domain/core/schema";
+import { type ConversationBlobReference, conversationBlobReferenceSchema } from "./blobs";
+
+/** All that a conversation file holds: everything else is reached from its index. */
+export const conversationFileManifestSchema = v.strictObject({
+  schemaVersion: v.literal(5),
+  format: v.literal("quillmere.conversation"),
+  index: conversationBlobReferenceSchema,
+});
+export type ConversationFileManifest = RecordOf<typeof conversationFileManifestSchema>;
+
+const entriesSchema = v.array(
+  v.strictObject({ id: nonEmptyTextSchema, reference: conversationBlobReferenceSchema }),
+);
+
+export const storedConversationIndexSchema = v.pipe(
+  v.strictObject({
+    schemaVersion: v.literal(1),
+    activeSessionId: textSchema(1, 512),
+    updatedAt: nonEmptyTextSchema,
+    // The open session first.
+    sessions: v.pipe(entriesSchema, v.minLength(1)),
+  }),
+  rules(({ activeSessionId, sessions }, report) => {
+    const ids = new Set(sessions.map(({ id }) => id));
+    if (ids.size !== sessions.length || !ids.has(activeSessionId)) {
+      report([], "Invalid conversation session membership.");
+    }
+  }),
+);
+export type StoredConversationIndex = RecordOf<typeof storedConversationIndexSchema>;
+
+export const storedConversationSessionSchema = v.strictObject({
+  schemaVersion: v.literal(1),
+  id: textSchema(1, 512),
+  selectedModelId: v.string(),
+  agentTeamMode: v.exactOptional(v.picklist(["normal", "team"])),
+  webSearchEnabled: v.exactOptional(v.boolean()),
+  createdAt: nonEmptyTextSchema,
+  updatedAt: nonEmptyTextSchema,
+  messages: entriesSchema,
+});
+export type StoredConversationSession = RecordOf<typeof storedConversationSessionSchema>;
+
+/** A piece of a message; its long texts lie apart, so that what is said twice is stored once. */
+export type EncodedValue =
+  | { readonly kind: "scalar"; readonly value: string | number | boolean | null }
+  | { readonly kind: "text"; readonly reference: ConversationBlobReference }
+  | { readonly kind: "array"; readonly items: readonly EncodedValue[] }
+  | { readonly kind: "object"; readonly entries: readonly (readonly [string, EncodedValue])[] };
+
+export const storedConversationMessageSchema = v.strictObject({
+  schemaVersion: v.literal(1),
+  value: v.custom<EncodedValue>(isEncodedValue, "Expected an encoded value."),
+});
+export type StoredConversationMessage = RecordOf<typeof storedConversationMessageSchema>;
+
+/** Leads to the text that the file had before conversations were stored in pieces. */
+export const conversationMigrationArchiveSchema = v.strictObject({
+  schemaVersion: v.literal(1),
+  source: conversationBlobReferenceSchema,
+});
+export type ConversationMigrationArchive = RecordOf<typeof conversationMigrationArchiveSchema>;
+
+/** As long as it lies there, the conversation may have pieces that nothing needs any more. */
+export const conversationMaintenanceSchema = v.strictObject({ schemaVersion: v.literal(1) });
+export type ConversationMaintenanceMarker = RecordOf<typeof conversationMaintenanceSchema>;
+
+/** By hand: a message has thousands of values, and a chat thousands of messages. */
+function isEncodedValue(value: unknown): boolean {
+  if (typeof value !== "object" || value === null || !("kind" in value)) return false;
+  if (Object.keys(value).length !== 2) return false;
+  if (value.kind === "scalar" && "value" in value) return isScalar(value.value);
+  if (value.kind === "text" && "reference" in value) {
+    return v.is(conversationBlobReferenceSchema, value.reference);
+  }
+  if (value.kind === "array" && "items" in value) {
+    return Array.isArray(value.items) && value.items.every(isEncodedValue);
+  }
+  if (value.kind !== "object" || !("entries" in value) || !Array.isArray(value.entries)) {
+    return false;
+  }
+  const names = new Set(value.entries.map((entry) => entry?.[0]));
+  return names.size === value.entries.length && value.entries.every(isMember);
+}
+
+function isMember(entry: unknown): boolean {
+  return (
+    Array.isArray(entry) &&
+    entry.length === 2 &&
+    typeof entry[0] === "string" &&
+    isEncodedValue(entry[1])
+  );
+}
+
+function isScalar(value: unknown): boolean {
+  return value === null || ["string", "number", "boolean"].includes(typeof value);
+}

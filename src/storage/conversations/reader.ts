@@ -1,0 +1,27 @@
+import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { type ConversationFile, ConversationFileStore } from "./file-store";
+
+/** Reads a conversation without the means to change anything. */
+export function readConversationFile(
+  backend: FileTreeBackend,
+  path: string,
+): Promise<ConversationFile> {
+  const readonly: FileTreeBackend = {
+    exists: (place) => backend.exists(place),
+    read: (file) => backend.read(file),
+    fileVersion: (file) => backend.fileVersion(file),
+    ensureDirectory: refuse,
+    list: refuse,
+    listStrict: refuse,
+    write: refuse,
+    move: refuse,
+    delete: refuse,
+  };
+  const writer = new AtomicFileWriter({ backend: readonly, createOperationId: () => "reader" });
+  return new ConversationFileStore({ backend: readonly, writer }).read(path);
+}
+
+async function refuse(): Promise<never> {
+  throw new Error("Conversation reader cannot mutate storage.");
+}

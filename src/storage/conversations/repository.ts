@@ -1,0 +1,219 @@
+import { mergeConversationCommittedFacts } from "@/domain/conversation/committed-facts";
+import {
+  type Conversation,
+  conversationSchema,
+  createEmptyConversation,
+} from "@/domain/conversation/conversation";
+import {
+  hasUnfinishedWork,
+  normalizeInterruptedConversation,
+} from "@/domain/conversation/interrupted-work";
+import { applyConversationRewrite, type ConversationRewrite } from "@/domain/conversation/rewrite";
+import { wrapStorageError } from "@/domain/core/app-error";
+import { parse } from "@/domain/core/schema";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { projectConversationPath } from "@/storage/files/layout/project-paths";
+import { type ConversationFile, ConversationFileStore, WITHOUT_COLLECTION } from "./file-store";
+import { isDamagedManifest } from "./manifest";
+import { commitConversationRewrite } from "./rewrite";
+import { unreadableConversation } from "./unreadable-conversation";
+
+export interface ConversationRepositoryOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
+  /** An ISO 8601 time. */
+  now(): string;
+}
+
+export interface ConversationLoad {
+  readonly conversation: Conversation;
+  readonly warnings: readonly string[];
+}
+
+export interface ReplaceableConversation {
+  readonly conversation: Conversation;
+  /** What the file holds; null when there is none. */
+  readonly raw: string | null;
+}
+
+/**
+ * The conversations as the app uses them: one is made where none is, what a crash cut off is settled,
+ * and a save never takes away what was written beside it. Damaged conversations stay as they are.
+ */
+export class ConversationRepository {
+  /** For transactions that write a conversation with other files: one memory serves both. */
+  readonly files: ConversationFileStore;
+  private readonly options: ConversationRepositoryOptions;
+
+  constructor(options: ConversationRepositoryOptions) {
+    this.options = options;
+    this.files = new ConversationFileStore(options);
+  }
+
+  async load(path: string, normalizing = true): Promise<ConversationLoad> {
+    const { backend, corruptBackup, now } = this.options;
+    if (!(await backend.exists(path))) await this.begin(path);
+    const text = await backend.read(path);
+    let file: ConversationFile;
+    try {
+      file = await this.files.read(path, text);
+    } catch (failure) {
+      if (isDamagedManifest(text) || (await this.files.hasSegments(path))) {
+        throw unreadableConversation();
+      }
+      if (!normalizing) throw failure;
+      await corruptBackup.move(path);
+      const { conversation } = await this.load(path);
+      return { conversation, warnings: ["会话已损坏，已备份原文件并创建空会话。"] };
+    }
+
+    const warnings: string[] = [];
+    let { conversation } = file;
+    if (normalizing) conversation = normalizeInterruptedConversation(conversation, now());
+    const wasInterrupted = conversation !== file.conversation;
+    if (wasInterrupted) warnings.push("上次执行已中断，已保存的内容已保留。");
+    if (wasInterrupted || !file.segmented) {
+      try {
+        conversation = await this.files.write(path, conversation, WITHOUT_COLLECTION);
+      } catch {
+        // On a full disk the work must still open; what is stored stays as it was.
+        warnings.push("会话暂时无法整理，原始记录已保留；释放存储空间后会重试。");
+        return { conversation, warnings };
+      }
+    }
+    warnings.push(...(await this.files.collectGarbage(path)));
+    return { conversation, warnings };
+  }
+
+  /**
+   * Settles what a crash cut off, and gives what the author should know. A conversation in order is
+   * not opened for it: a start does this for every work.
+   */
+  async recover(path: string): Promise<readonly string[]> {
+    if (await this.files.isSettled(path)) return [];
+    return (await this.load(path)).warnings;
+  }
+
+  /** The conversation as it is stored; nothing is settled or written. */
+  async readCurrent(path: string): Promise<Conversation> {
+    return (await this.files.read(path)).conversation;
+  }
+
+  /** Only a rewrite takes single messages away. Gives the conversation as it is stored. */
+  async save(
+    path: string,
+    conversation: Conversation,
+    rewrite?: ConversationRewrite,
+  ): Promise<Conversation> {
+    if (!(await this.options.backend.exists(path))) {
+      if (rewrite) throw unreadableConversation();
+      await this.begin(path);
+    }
+    const { conversation: stored } = await this.files.read(path);
+    if (rewrite) {
+      const next = applyConversationRewrite(conversation, stored, rewrite);
+      const saved = await commitConversationRewrite(this.files, path, next, stored);
+      await this.files.collectGarbage(path);
+      return saved;
+    }
+    const next = mergeConversationCommittedFacts(conversation, stored);
+    return this.files.write(path, next, { collectGarbage: leavesGarbage(stored, next) });
+  }
+
+  /** For whoever puts another conversation in the place of the one that has been read. */
+  async readForReplace(path: string): Promise<ReplaceableConversation> {
+    if (await this.options.backend.exists(path)) return this.files.read(path);
+    if (await this.files.hasSegments(path)) throw unreadableConversation();
+    return { conversation: createEmptyConversation(this.options.now()), raw: null };
+  }
+
+  /** False, with nothing changed, when the file no longer holds the text that was read. */
+  async replace(
+    path: string,
+    expected: string | null,
+    conversation: Conversation,
+  ): Promise<boolean> {
+    const { backend } = this.options;
+    const text = (await backend.exists(path)) ? await backend.read(path) : null;
+    if (text !== expected) return false;
+    const next = parse(conversationSchema, conversation);
+    if (text === null) await this.begin(path);
+    const previous = await this.files.read(path);
+    await commitConversationRewrite(this.files, path, next, previous.conversation);
+    await this.files.collectGarbage(path);
+    return true;
+  }
+
+  /**
+   * Makes an empty conversation in a single file, as new works have it. Its pieces come later: pieces
+   * without a conversation file are all that is left of a lost one, and a crash must not look like it.
+   */
+  private async begin(path: string): Promise<void> {
+    if (await this.files.hasSegments(path)) throw unreadableConversation();
+    const empty = createEmptyConversation(this.options.now());
+    await this.options.writer.writeJson(path, empty, conversationSchema);
+  }
+}
+
+/** The conversations of works. */
+export class ProjectConversationRepository {
+  readonly conversations: ConversationRepository;
+
+  constructor(options: ConversationRepositoryOptions) {
+    this.conversations = new ConversationRepository(options);
+  }
+
+  async readCurrent(type: WorkspaceType, projectId: string): Promise<ConversationLoad> {
+    try {
+      const path = projectConversationPath(type, projectId);
+      return { conversation: await this.conversations.readCurrent(path), warnings: [] };
+    } catch (failure) {
+      throw wrapStorageError(failure, "无法读取作品会话，请重新打开作品后重试。");
+    }
+  }
+
+  load(type: WorkspaceType, projectId: string): Promise<ConversationLoad> {
+    return this.conversations.load(projectConversationPath(type, projectId));
+  }
+
+  recover(type: WorkspaceType, projectId: string): Promise<readonly string[]> {
+    return this.conversations.recover(projectConversationPath(type, projectId));
+  }
+
+  save(
+    type: WorkspaceType,
+    projectId: string,
+    conversation: Conversation,
+    rewrite?: ConversationRewrite,
+  ): Promise<Conversation> {
+    const path = projectConversationPath(type, projectId);
+    return this.conversations.save(path, conversation, rewrite);
+  }
+
+  readForSync(type: WorkspaceType, projectId: string): Promise<ReplaceableConversation> {
+    return this.conversations.readForReplace(projectConversationPath(type, projectId));
+  }
+
+  replaceForSync(
+    type: WorkspaceType,
+    projectId: string,
+    expected: string | null,
+    conversation: Conversation,
+  ): Promise<boolean> {
+    const path = projectConversationPath(type, projectId);
+    return this.conversations.replace(path, expected, conversation);
+  }
+}
+
+/** While a reply grows, every save leaves some; it is removed once, at the end. */
+function leavesGarbage(stored: Conversation, next: Conversation): boolean {
+  const kept = new Set([next.activeSessionId, ...next.history.map(({ id }) => id)]);
+  const hadSessions = stored.history.map(({ id }) => id);
+  if (stored.messages.length > 0) hadSessions.push(stored.activeSessionId);
+  const hasFinished = hasUnfinishedWork(stored) && !hasUnfinishedWork(next);
+  return hasFinished || hadSessions.some((id) => !kept.has(id));
+}

@@ -1,0 +1,141 @@
+import * as v from "valibot";
+import {
+  type CatalogProjectManifest,
+  catalogProjectManifestSchema,
+} from "@/domain/catalog/manifests";
+import type {
+  CatalogProjectDiagnostic,
+  CatalogProjectRegistration,
+} from "@/domain/catalog/registrations";
+import { wrapStorageError } from "@/domain/core/app-error";
+import { safeParse } from "@/domain/core/schema";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { workspaceParentPath } from "@/storage/files/backend/file-tree-paths";
+import {
+  CATALOG_KIND_DOMAIN,
+  catalogManifestPath,
+  catalogProjectEntryPath,
+} from "@/storage/files/layout/catalog-paths";
+import { RememberedFiles } from "@/storage/files/remembered-files";
+
+/** A library or group whose folder is sound, or why it can't be shown. */
+export type OpenedCatalogProject =
+  | { readonly manifest: CatalogProjectManifest; readonly diagnostic?: undefined }
+  | { readonly manifest?: undefined; readonly diagnostic: CatalogProjectDiagnostic };
+
+/** What the text of a manifest came to. */
+type ManifestReading =
+  | { readonly manifest: CatalogProjectManifest }
+  | { readonly problem: string; readonly claimedId?: string };
+
+/**
+ * What is known of the manifests. Hand one to every scan, and an unchanged library costs a single
+ * question to the device: its entries are looked for when its manifest is new, not at every turn.
+ */
+export class KnownManifests {
+  readonly files: RememberedFiles<ManifestReading>;
+  /** Those of which all entries were there. */
+  readonly complete = new WeakSet<CatalogProjectManifest>();
+
+  constructor(backend: FileTreeBackend) {
+    this.files = new RememberedFiles(backend, async (path) => manifestIn(await backend.read(path)));
+  }
+}
+
+/** The same as `openCatalogProject`, with a failure of the device as one more diagnostic. */
+export async function openCatalogProjectSafely(
+  backend: FileTreeBackend,
+  registration: CatalogProjectRegistration,
+  anyId = false,
+  known = new KnownManifests(backend),
+): Promise<OpenedCatalogProject> {
+  try {
+    return await openCatalogProject(backend, registration, anyId, known);
+  } catch (failure) {
+    const { message } = wrapStorageError(failure, "项目文件夹无法读取。");
+    return refused(registration, "unavailable", message);
+  }
+}
+
+/** Reads a project's manifest and checks it against its registration, its folder and its entries. */
+export async function openCatalogProject(
+  backend: FileTreeBackend,
+  registration: CatalogProjectRegistration,
+  anyId = false,
+  known = new KnownManifests(backend),
+): Promise<OpenedCatalogProject> {
+  const { id, domain, projectPath } = registration;
+  const path = catalogManifestPath(projectPath);
+  // Only a manifest that is there counts as damaged: a device that can't tell fails once more.
+  const reading = await known.files
+    .read(path)
+    .catch(async () => ((await backend.exists(path)) ? NO_JSON : null));
+  if (reading === null) {
+    return (await backend.exists(projectPath))
+      ? refused(registration, "invalid", "项目缺少 quillmere.json。")
+      : refused(registration, "unavailable", "项目文件夹不存在或不可访问。");
+  }
+  if ("problem" in reading) {
+    return refused({ ...registration, id: reading.claimedId ?? id }, "invalid", reading.problem);
+  }
+  const { manifest } = reading;
+  if (!anyId && manifest.id !== id) {
+    return refused(registration, "invalid", "注册信息与项目清单不匹配。");
+  }
+  if (CATALOG_KIND_DOMAIN[manifest.kind] !== domain) {
+    return refused(registration, "invalid", "项目类型与所在目录不匹配。");
+  }
+  if (!known.complete.has(manifest)) {
+    const missing = await titleOfMissingEntry(backend, registration, manifest);
+    if (missing !== undefined) {
+      return refused(registration, "invalid", `条目“${missing}”正文文件缺失。`);
+    }
+    known.complete.add(manifest);
+  }
+  return { manifest };
+}
+
+const NO_JSON: ManifestReading = { problem: "项目清单不是有效 JSON。" };
+
+function manifestIn(text: string): ManifestReading {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    return NO_JSON;
+  }
+  const result = safeParse(catalogProjectManifestSchema, stored);
+  if (result.success) return { manifest: result.output };
+  const problem = "项目清单未通过结构校验。";
+  const claimedId = v.is(v.object({ id: v.string() }), stored) ? stored.id.trim() : "";
+  return claimedId === "" ? { problem } : { problem, claimedId: claimedId.slice(0, 2048) };
+}
+
+async function titleOfMissingEntry(
+  backend: FileTreeBackend,
+  registration: CatalogProjectRegistration,
+  manifest: CatalogProjectManifest,
+): Promise<string | undefined> {
+  if (!("entries" in manifest)) return undefined;
+  const entries = manifest.entries.map(({ title, path }) => ({
+    title,
+    path: catalogProjectEntryPath(registration, path),
+  }));
+  // One look at the folder instead of one at each file. Files that it doesn't show are asked for.
+  const shown = new Set<string>();
+  for (const folder of new Set(entries.map(({ path }) => workspaceParentPath(path)))) {
+    for (const { path } of await backend.list(folder)) shown.add(path);
+  }
+  for (const { title, path } of entries) {
+    if (!shown.has(path) && !(await backend.exists(path))) return title;
+  }
+  return undefined;
+}
+
+function refused(
+  { id: projectId, domain, projectPath }: CatalogProjectRegistration,
+  code: CatalogProjectDiagnostic["code"],
+  message: string,
+): OpenedCatalogProject {
+  return { diagnostic: { projectId, domain, projectPath, code, message } };
+}

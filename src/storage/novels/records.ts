@@ -1,0 +1,111 @@
+import { serializeJson } from "@/domain/core/json-text";
+import { parse } from "@/domain/core/schema";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import {
+  PROJECT_MANIFEST_FILE,
+  projectFilePath,
+  projectRootPath,
+} from "@/storage/files/layout/project-paths";
+import { IndexTexts } from "./index-text";
+import { ensureDesktopLongProject, type LongProjectAccess } from "./opening";
+import { type LoadedLongProject, LongProjectParseCache } from "./parse-cache";
+
+/** The manifest and the index of each novel, which are read together and change together. */
+export class NovelRecords {
+  private readonly access: LongProjectAccess;
+  private readonly corruptBackup: CorruptFileBackup;
+  private readonly parsed = new LongProjectParseCache();
+  private readonly indexTexts = new IndexTexts();
+  private lastLoad: { readonly novel: LoadedLongProject; readonly commitCount: number } | undefined;
+
+  constructor(options: LongProjectAccess & { readonly corruptBackup: CorruptFileBackup }) {
+    this.access = options;
+    this.corruptBackup = options.corruptBackup;
+  }
+
+  async load(projectId: string): Promise<LoadedLongProject> {
+    const { commitCount } = this.access.transactions; // before: a commit in between must count
+    this.lastLoad = undefined;
+    const opened = await this.open(projectRootPath("long", projectId));
+    const novel = await this.complete(projectId, opened);
+    this.lastLoad = { novel, commitCount };
+    return novel;
+  }
+
+  /**
+   * The same for one save after another, without asking the device each time. After any commit the
+   * novel is opened again: one that failed half way would later put its older text over the new one.
+   */
+  loadUnlessAtHand(projectId: string): LoadedLongProject | Promise<LoadedLongProject> {
+    const { novel, commitCount } = this.lastLoad ?? {};
+    const isAtHand =
+      novel?.manifest.id === projectId && commitCount === this.access.transactions.commitCount;
+    return isAtHand ? novel : this.load(projectId);
+  }
+
+  /** Whatever novel lies in the folder. */
+  open(root: string): Promise<LoadedLongProject> {
+    return ensureDesktopLongProject(this.access, root, this.parsed);
+  }
+
+  /** The novel, if all of it belongs in the folder; a record of another one is put aside. */
+  complete(projectId: string, novel: LoadedLongProject): LoadedLongProject | Promise<never> {
+    const { manifest, index } = novel;
+    if (manifest.id !== projectId) return this.putAside(projectId, PROJECT_MANIFEST_FILE);
+    if (index.bookId === projectId) return novel;
+    return this.putAside(projectId, manifest.workspaceIndexFile.path);
+  }
+
+  /**
+   * Stores a new index, which its maker has checked, together with the files that change with it.
+   * The next load finds the records as they are here, without reading them.
+   */
+  async commit(
+    manifest: LongProjectManifest,
+    index: LongWorkspaceIndex,
+    texts: Iterable<readonly [path: string, text: string]> = [],
+    deletes: readonly string[] = [],
+  ): Promise<void> {
+    const novel = { manifest: followingIndex(manifest, index), index };
+    const root = projectRootPath("long", manifest.id);
+    const indexPath = manifest.workspaceIndexFile.path;
+    const writes = new Map([
+      ...texts,
+      [indexPath, this.indexTexts.textOf(index)],
+      [PROJECT_MANIFEST_FILE, serializeJson(novel.manifest)],
+    ]);
+    const versions = await this.access.transactions.commitLongProjectFiles(root, writes, deletes);
+    const [ofManifest, ofIndex] = [versions.get(PROJECT_MANIFEST_FILE), versions.get(indexPath)];
+    if (ofManifest === undefined || ofIndex === undefined) return;
+    this.parsed.set(root, { novel, versions: { manifest: ofManifest, index: ofIndex } });
+  }
+
+  /**
+   * Gives these folders in the best order to open them all: first those whose novels are at hand,
+   * since a cache with too little room would lose each of them just before its turn.
+   */
+  forOpeningAll(roots: readonly string[]): readonly string[] {
+    this.parsed.reserve(roots.length);
+    const atHand = new Set(roots.filter((root) => this.parsed.has(root)));
+    return [...atHand, ...roots.filter((root) => !atHand.has(root))];
+  }
+
+  private async putAside(projectId: string, file: string): Promise<never> {
+    const backup = await this.corruptBackup.move(projectFilePath("long", projectId, file));
+    throw new Error(`Long project data was invalid and moved to ${backup}.`);
+  }
+}
+
+/** The index's time is the novel's revision: the manifest repeats it. */
+function followingIndex(
+  manifest: LongProjectManifest,
+  { updatedAt }: LongWorkspaceIndex,
+): LongProjectManifest {
+  return parse(LongProjectManifestSchema, {
+    ...manifest,
+    updatedAt,
+    workspaceIndexFile: { ...manifest.workspaceIndexFile, updatedAt },
+  });
+}

@@ -1,0 +1,273 @@
+import { type Conversation, conversationSchema } from "@/domain/conversation/conversation";
+import { parse } from "@/domain/core/schema";
+import type {
+  WorkspaceDocumentSelection,
+  WorkspaceFileReference,
+} from "@/domain/core/workspace-records";
+import {
+  changesLongBodyStatus,
+  longDocumentMetadataIsStale,
+  updateLongDocumentMetadata,
+} from "@/domain/novels/changes/document-metadata";
+import type {
+  LongStructureMutation,
+  LongStructureSnapshot,
+} from "@/domain/novels/changes/structure-mutations";
+import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
+import {
+  assertLongWorkspaceDocumentWritable,
+  findLongSelectionReference,
+} from "@/domain/novels/documents";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import {
+  canonicalLongWorkspaceIndexSchema,
+  collectLongWorkspaceFileReferences,
+} from "@/domain/novels/rules/index-validation";
+import { readLongStructureView } from "@/domain/novels/structure-views";
+import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
+import { workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import {
+  LONG_PROJECTS_DIRECTORY,
+  PROJECT_CONVERSATION_FILE,
+  PROJECT_MANIFEST_FILE,
+  projectFilePath,
+  projectRootPath,
+  selectionFilePath,
+} from "@/storage/files/layout/project-paths";
+import { listWorkFolders } from "@/storage/files/layout/work-folders";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
+import { createStagedProject } from "@/storage/files/transactions/staged-project";
+import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+import { withReason } from "@/storage/files/with-reason";
+import type { LongProjectAccess } from "./opening";
+import type { LoadedLongProject } from "./parse-cache";
+import { NovelRecords } from "./records";
+import { LongStructureStorage } from "./structure";
+
+export interface LongProjectRepositoryOptions extends LongProjectAccess {
+  readonly corruptBackup: CorruptFileBackup;
+  readonly createOperationId: CreateOperationId;
+  now(): string;
+}
+
+/** A new novel, ready to be written. */
+export interface LongProjectSeed {
+  readonly manifest: LongProjectManifest;
+  readonly index: LongWorkspaceIndex;
+  readonly conversation: Conversation;
+  readonly initialDocument: WorkspaceDocumentSelection;
+  readonly directories?: readonly string[];
+  /** The texts by their paths, without the three records above. */
+  readonly files: ReadonlyMap<string, string>;
+}
+
+export interface LongProjectScan {
+  readonly projects: readonly LoadedLongProject[];
+  readonly warnings: readonly string[];
+}
+
+/**
+ * The novels on the device.
+ *
+ * While its author types, a save touches the document alone. The index names every file of the novel,
+ * and to store it stops the author's hands: the times in it follow when they rest.
+ */
+export class LongProjectRepository {
+  private readonly options: LongProjectRepositoryOptions;
+  private readonly records: NovelRecords;
+  private readonly structures: LongStructureStorage;
+  /** What was written since the times in the index were last looked at, by novel and path. */
+  private readonly late = new Map<string, Map<string, WorkspaceDocumentSelection>>();
+
+  constructor(options: LongProjectRepositoryOptions) {
+    this.options = options;
+    this.records = new NovelRecords(options);
+    this.structures = new LongStructureStorage({ ...options, records: this.records });
+  }
+
+  async create(seed: LongProjectSeed): Promise<void> {
+    const manifest = parse(LongProjectManifestSchema, seed.manifest);
+    const index = parse(canonicalLongWorkspaceIndexSchema, seed.index);
+    const conversation = parse(conversationSchema, seed.conversation);
+    if (manifest.id !== index.bookId) throw new Error("Long project manifest/index mismatch.");
+    if (!findLongSelectionReference(manifest, index, seed.initialDocument)) {
+      throw new Error("Initial document does not belong to the long project index.");
+    }
+    const { backend, writer, createOperationId } = this.options;
+    await createStagedProject({
+      backend,
+      writer,
+      destination: projectRootPath("long", manifest.id),
+      directories: seed.directories ?? [],
+      files: seed.files,
+      requiredFiles: collectLongWorkspaceFileReferences(index).map(({ path }) => path),
+      operationId: createOperationId(),
+      jsonFiles: [
+        { path: PROJECT_CONVERSATION_FILE, value: conversation, schema: conversationSchema },
+        {
+          path: manifest.workspaceIndexFile.path,
+          value: index,
+          schema: canonicalLongWorkspaceIndexSchema,
+        },
+        { path: PROJECT_MANIFEST_FILE, value: manifest, schema: LongProjectManifestSchema },
+      ],
+    });
+  }
+
+  load(projectId: string): Promise<LoadedLongProject> {
+    return this.records.load(projectId);
+  }
+
+  /** Opens the whole novel only when the manifest is not as it should be. */
+  async loadManifest(projectId: string): Promise<LongProjectManifest> {
+    const path = projectFilePath("long", projectId, PROJECT_MANIFEST_FILE);
+    try {
+      const manifest = await readValidatedJson(
+        this.options.backend,
+        path,
+        LongProjectManifestSchema,
+      );
+      if (manifest.id === projectId) return manifest;
+    } catch (failure) {
+      if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
+    }
+    return (await this.load(projectId)).manifest;
+  }
+
+  async readDocument(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {
+    const { index, reference } = await this.find(selection);
+    const view = readLongStructureView(index, selection.documentId);
+    const content = view ?? (await this.options.backend.read(selectionFilePath(selection)));
+    return { selection, content, updatedAt: reference.updatedAt };
+  }
+
+  async validateDocumentSelection(
+    selection: WorkspaceDocumentSelection,
+  ): Promise<WorkspaceFileReference> {
+    return (await this.find(selection)).reference;
+  }
+
+  async writeDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
+    const { backend, writer } = this.options;
+    const { manifest, index } = await this.records.loadUnlessAtHand(novelIdOf(selection));
+    const reference = referenceIn({ manifest, index }, selection);
+    assertLongWorkspaceDocumentWritable(index, selection);
+    const path = selectionFilePath(selection);
+    if ((await backend.read(path)) === content) return;
+    if (changesLongBodyStatus(index, reference, content)) {
+      const revised = updateLongDocumentMetadata(index, selection, content, this.options.now());
+      await this.records.commit(manifest, revised, [[reference.path, content]]);
+      return;
+    }
+    await writer.write(path, content);
+    const late = this.late.get(selection.projectId) ?? new Map<string, typeof selection>();
+    this.late.set(selection.projectId, late.set(path, selection));
+  }
+
+  novelsWithLateTimes(): readonly string[] {
+    return [...this.late.keys()];
+  }
+
+  /** Brings the index the times that are due; for when the author neither types nor waits. */
+  async refreshDocumentTimes(projectId: string): Promise<void> {
+    const late = this.late.get(projectId);
+    if (!late) return;
+    this.late.delete(projectId);
+    const { manifest, index } = await this.load(projectId);
+    const now = this.options.now();
+    let revised = index;
+    for (const [path, selection] of late) {
+      const reference = findLongSelectionReference(manifest, index, selection);
+      if (!reference) continue; // deleted since
+      const content = await this.options.backend.read(path);
+      if (longDocumentMetadataIsStale(index, reference, content, now)) {
+        revised = updateLongDocumentMetadata(revised, selection, content, now);
+      }
+    }
+    if (revised !== index) await this.records.commit(manifest, revised);
+  }
+
+  async rename(projectId: string, title: string): Promise<void> {
+    const { manifest, index } = await this.load(projectId);
+    const updatedAt = nextLongRevision(index.updatedAt, this.options.now());
+    await this.records.commit({ ...manifest, title }, { ...index, updatedAt });
+  }
+
+  loadStructure(projectId: string): Promise<LongStructureSnapshot> {
+    // Times are a new revision, and the author's change of what is shown now would be refused.
+    this.late.delete(projectId);
+    return this.structures.load(projectId);
+  }
+
+  mutateStructure(
+    projectId: string,
+    expectedRevision: string,
+    mutation: LongStructureMutation,
+  ): Promise<LongStructureSnapshot> {
+    return this.structures.mutate(projectId, expectedRevision, mutation);
+  }
+
+  syncWorldbuilding(
+    projectId: string,
+    expectedRevision: string,
+    sourceProjectId: string,
+  ): Promise<LongStructureSnapshot> {
+    return this.structures.syncWorldbuilding(projectId, expectedRevision, sourceProjectId);
+  }
+
+  saveAgentsMd(
+    projectId: string,
+    expectedRevision: string,
+    text: string,
+  ): Promise<LongStructureSnapshot> {
+    return this.structures.saveAgentsMd(projectId, expectedRevision, text);
+  }
+
+  /** Every novel that can be opened; a warning for each that can't. */
+  async scan(): Promise<LongProjectScan> {
+    const folders = await listWorkFolders(this.options.backend, LONG_PROJECTS_DIRECTORY);
+    const outcomes = new Map<string, LoadedLongProject | string>();
+    for (const root of this.records.forOpeningAll(folders.map(({ path }) => path))) {
+      outcomes.set(root, await this.openFolder(root));
+    }
+    const inOrder = folders.flatMap(({ path }) => outcomes.get(path) ?? []);
+    return {
+      projects: inOrder.filter((outcome) => typeof outcome !== "string"),
+      warnings: inOrder.filter((outcome) => typeof outcome === "string"),
+    };
+  }
+
+  /** The novel in a folder, or what the author reads about it. */
+  private async openFolder(root: string): Promise<LoadedLongProject | string> {
+    const name = workspaceBaseName(root);
+    try {
+      const novel = await this.records.open(projectRootPath("long", name));
+      const { id } = novel.manifest;
+      if (id === name) return await this.records.complete(name, novel);
+      return `长篇目录 ${name} 与清单 ID ${id} 不一致，已跳过注册。`;
+    } catch (failure) {
+      return withReason(`无法读取长篇作品：${name}`, failure);
+    }
+  }
+
+  private async find(selection: WorkspaceDocumentSelection) {
+    const novel = await this.load(novelIdOf(selection));
+    return { index: novel.index, reference: referenceIn(novel, selection) };
+  }
+}
+
+function novelIdOf({ workspaceType, projectId }: WorkspaceDocumentSelection): string {
+  if (workspaceType !== "long") throw new Error("Expected a long project selection.");
+  return projectId;
+}
+
+function referenceIn(
+  { manifest, index }: LoadedLongProject,
+  selection: WorkspaceDocumentSelection,
+) {
+  const reference = findLongSelectionReference(manifest, index, selection);
+  if (!reference) throw new Error("Document selection is not present in the long project index.");
+  return reference;
+}

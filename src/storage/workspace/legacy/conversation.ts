@@ -1,0 +1,120 @@
+import {
+  type Conversation,
+  conversationSchema,
+  createEmptyConversation,
+} from "@/domain/conversation/conversation";
+import { normalizeInterruptedConversation } from "@/domain/conversation/interrupted-work";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import { allConversationMessages } from "@/domain/conversation/sessions";
+import { QuillmereError } from "@/domain/core/app-error";
+import { safeParse } from "@/domain/core/schema";
+import { type ConversationFile, WITHOUT_COLLECTION } from "@/storage/conversations/file-store";
+import { isDamagedManifest } from "@/storage/conversations/manifest";
+import {
+  ConversationRepository,
+  type ConversationRepositoryOptions,
+} from "@/storage/conversations/repository";
+import {
+  LegacyConversationUnavailableError,
+  restoreMissingRootConversationBlobs,
+} from "./recovery";
+import { CONVERSATION_FILE_NAME } from "./root-files";
+
+const PATH = CONVERSATION_FILE_NAME;
+const INDEX_IS_MISSING = "会话索引缺失，原始数据已保留，请恢复备份后重试。";
+const PIECES_ARE_MISSING = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
+
+/**
+ * The one conversation that the first versions kept, at the workspace's root. If it can't be read, it
+ * stays as it is, and nothing is written over it.
+ */
+export class LegacyConversation {
+  private readonly options: ConversationRepositoryOptions;
+  private readonly conversations: ConversationRepository;
+  private isUnavailable = false;
+
+  constructor(options: ConversationRepositoryOptions) {
+    this.options = options;
+    this.conversations = new ConversationRepository(options);
+  }
+
+  assertAvailable(): void {
+    if (this.isUnavailable) {
+      throw new QuillmereError(
+        "storage",
+        "旧版会话尚未恢复，已停止旧版正文与会话写入；请恢复备份后重新加载。",
+      );
+    }
+  }
+
+  async load(warnings: string[]): Promise<Conversation> {
+    this.isUnavailable = true;
+    const conversation = await this.open(warnings);
+    this.isUnavailable = false;
+    return conversation;
+  }
+
+  async save(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
+    if (!safeParse(conversationSchema, conversation).success) {
+      throw new QuillmereError("storage", "会话数据无效，无法保存。");
+    }
+    const isThere = await this.options.backend.exists(PATH);
+    if (!isThere && (rewrite || (await this.conversations.files.hasSegments(PATH)))) {
+      throw new QuillmereError("storage", INDEX_IS_MISSING);
+    }
+    await this.conversations.save(PATH, conversation, rewrite);
+  }
+
+  private async open(warnings: string[]): Promise<Conversation> {
+    const { files } = this.conversations;
+    if (!(await this.options.backend.exists(PATH))) {
+      if (await files.hasSegments(PATH)) {
+        throw new LegacyConversationUnavailableError(INDEX_IS_MISSING);
+      }
+      return this.begin();
+    }
+    const stored = await this.read(warnings);
+    if (stored === null) return this.begin();
+
+    let conversation = normalizeInterruptedConversation(stored.conversation, this.options.now());
+    const wasInterrupted = conversation !== stored.conversation;
+    if (wasInterrupted) warnings.push("上次执行已中断，已保存的内容已保留。");
+    const isOlder = !stored.segmented && allConversationMessages(conversation).length > 0;
+    if (wasInterrupted || isOlder) {
+      conversation = await files.write(PATH, conversation, WITHOUT_COLLECTION);
+    }
+    warnings.push(...(await files.collectGarbage(PATH)));
+    return conversation;
+  }
+
+  /** Null when the file was damaged and has been set aside. */
+  private async read(warnings: string[]): Promise<ConversationFile | null> {
+    const { backend, corruptBackup } = this.options;
+    const { files } = this.conversations;
+    const text = await backend.read(PATH);
+    try {
+      return await files.read(PATH, text);
+    } catch {
+      if (!isDamagedManifest(text) && !(await files.hasSegments(PATH))) {
+        await corruptBackup.move(PATH);
+        warnings.push("会话文件已损坏，已备份并创建新会话。");
+        return null;
+      }
+      if (!(await restoreMissingRootConversationBlobs(this.options, text))) {
+        throw new LegacyConversationUnavailableError(PIECES_ARE_MISSING);
+      }
+      const restored = await files.read(PATH, text);
+      warnings.push("已从本地迁移备份恢复旧版会话，原始记录已保留。");
+      return restored;
+    }
+  }
+
+  /**
+   * Makes an empty conversation in a single file. It gets pieces with its first message: most authors
+   * never write one here, and pieces without their file would look like a loss after a crash.
+   */
+  private async begin(): Promise<Conversation> {
+    const empty = createEmptyConversation(this.options.now());
+    return this.options.writer.writeJson(PATH, empty, conversationSchema);
+  }
+}

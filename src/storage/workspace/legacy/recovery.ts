@@ -1,0 +1,94 @@
+import type { Conversation } from "@/domain/conversation/conversation";
+import { migrateStoredConversation } from "@/domain/conversation/migration";
+import { QuillmereError } from "@/domain/core/app-error";
+import { ConversationBlobStore } from "@/storage/conversations/blob-store";
+import { ConversationFileStore } from "@/storage/conversations/file-store";
+import { conversationMigrationArchiveSchema } from "@/storage/conversations/files";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MIGRATION_FILE,
+} from "@/storage/conversations/layout";
+import { manifestIn } from "@/storage/conversations/manifest";
+import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { readValidatedJson } from "@/storage/files/validated-json";
+import { PlannedFiles } from "./planned-files";
+import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME } from "./root-files";
+
+/** The single conversation of the first editions can't be opened; the works can. */
+export class LegacyConversationUnavailableError extends QuillmereError {
+  override readonly name = "LegacyConversationUnavailableError";
+
+  constructor(message: string) {
+    super("storage", message);
+  }
+}
+
+interface Storage {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+}
+
+/**
+ * Makes lost pieces of the root conversation anew from the text that it had before it was stored in
+ * pieces. That works as long as nothing was said since: equal conversations have equal pieces.
+ * True when the conversation can be read again; a failure of any kind is false.
+ */
+export async function restoreMissingRootConversationBlobs(
+  storage: Storage,
+  manifestText: string,
+): Promise<boolean> {
+  return restore(storage, manifestText).catch(() => false);
+}
+
+async function restore(storage: Storage, manifestText: string): Promise<boolean> {
+  const { backend } = storage;
+  if (await backend.exists(APPEND_INTENT_FILE_NAME)) return false;
+  const index = manifestIn(manifestText)?.index;
+  const plan = await planFromArchive(storage);
+  if (index === undefined || plan.indexHash !== index.hash) return false;
+  if (!(await canRestore(backend, plan.pieces))) return false;
+  if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
+
+  await new ConversationFileStore(storage).prepare(CONVERSATION_FILE_NAME, plan.conversation);
+  if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
+  // A store that remembers nothing reads every piece.
+  await new ConversationFileStore(storage).read(CONVERSATION_FILE_NAME, manifestText);
+  return true;
+}
+
+/** What the archived conversation looks like in pieces, found out without touching the disk. */
+async function planFromArchive({ backend, writer }: Storage): Promise<{
+  readonly conversation: Conversation;
+  readonly indexHash: string | undefined;
+  readonly pieces: ReadonlyMap<string, string>;
+}> {
+  const { source } = await readValidatedJson(
+    backend,
+    CONVERSATION_MIGRATION_FILE,
+    conversationMigrationArchiveSchema,
+  );
+  const directory = CONVERSATION_DATA_DIRECTORY;
+  const text = await new ConversationBlobStore({ backend, writer, directory }).read(source);
+  const conversation = migrateStoredConversation(JSON.parse(text));
+
+  const planned = new PlannedFiles();
+  const planner = new AtomicFileWriter({ backend: planned, createOperationId: () => "plan" });
+  const files = new ConversationFileStore({ backend: planned, writer: planner });
+  const { raw } = await files.prepare(CONVERSATION_FILE_NAME, conversation);
+  const pieces = new Map([...planned.texts].filter(([path]) => path.startsWith(`${directory}/`)));
+  return { conversation, indexHash: manifestIn(raw)?.index.hash, pieces };
+}
+
+/** Something must be missing, and nothing may differ: else the damage is another one. */
+async function canRestore(
+  backend: FileTreeBackend,
+  pieces: ReadonlyMap<string, string>,
+): Promise<boolean> {
+  let isMissing = false;
+  for (const [path, text] of pieces) {
+    if (!(await backend.exists(path))) isMissing = true;
+    else if ((await backend.read(path)) !== text) return false;
+  }
+  return isMissing;
+}

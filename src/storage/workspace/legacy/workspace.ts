@@ -1,0 +1,161 @@
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import type { ModelSettings } from "@/domain/models/settings";
+import type { UserPreferences } from "@/domain/preferences/preferences";
+import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
+import type { Clock, Random } from "@/platform/platform";
+import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { WORKSPACE_ROOT } from "@/storage/files/backend/file-tree-paths";
+import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { operationIds } from "@/storage/files/operation-ids";
+import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import {
+  MODEL_FILE_NAME,
+  PREFERENCES_FILE_NAME,
+  SettingsFiles,
+} from "@/storage/workspace/settings-files";
+import { AppendTransactionCoordinator } from "./append-transaction";
+import { LegacyConversation } from "./conversation";
+import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
+import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME, DOCUMENT_FILE_NAME } from "./root-files";
+
+export interface WorkspaceSettings {
+  readonly modelSettings: ModelSettings;
+  readonly preferences: UserPreferences;
+  readonly recoveryWarnings: readonly string[];
+}
+
+export interface LegacyWorkspace extends WorkspaceSettings {
+  readonly document: string;
+  readonly conversation: Conversation;
+}
+
+const ROOT_FILES = [
+  DOCUMENT_FILE_NAME,
+  CONVERSATION_FILE_NAME,
+  MODEL_FILE_NAME,
+  PREFERENCES_FILE_NAME,
+  APPEND_INTENT_FILE_NAME,
+];
+
+/**
+ * The files at the workspace's root: the settings of the whole app, and the one document and
+ * conversation that the first versions had, which serve as long as there is no work.
+ */
+export class FileWorkspaceRepository {
+  private readonly backend: FileTreeBackend;
+  private readonly writer: AtomicFileWriter;
+  private readonly settings: SettingsFiles;
+  private readonly conversation: LegacyConversation;
+  private readonly appends: AppendTransactionCoordinator;
+  private readonly queue = new ProjectOperationQueue();
+  private isTidy = false;
+
+  constructor(options: { backend: FileTreeBackend; clock: Clock; random: Random }) {
+    const { backend, clock, random } = options;
+    const writer = new AtomicFileWriter({
+      backend,
+      createOperationId: operationIds(clock, random),
+    });
+    const files = { backend, writer, corruptBackup: new CorruptFileBackup({ backend, clock }) };
+    this.backend = backend;
+    this.writer = writer;
+    this.settings = new SettingsFiles(files);
+    this.conversation = new LegacyConversation({
+      ...files,
+      now: () => new Date(clock.now()).toISOString(),
+    });
+    this.appends = new AppendTransactionCoordinator({
+      ...files,
+      documentFileName: DOCUMENT_FILE_NAME,
+      conversationFileName: CONVERSATION_FILE_NAME,
+      intentFileName: APPEND_INTENT_FILE_NAME,
+    });
+  }
+
+  bootstrap(): Promise<LegacyWorkspace> {
+    return this.inTurn(async () => {
+      const recoveryWarnings: string[] = [];
+      await this.removeTemporaries();
+      await this.appends.recover(recoveryWarnings);
+      this.appends.markRecovered();
+      const document = await this.loadDocument();
+      const conversation = await this.conversation.load(recoveryWarnings);
+      const settings = await this.settings.load(recoveryWarnings);
+      return { document, conversation, ...settings, recoveryWarnings };
+    });
+  }
+
+  loadSettings(): Promise<WorkspaceSettings> {
+    return this.inTurn(async () => {
+      // With works, a start comes no further than here. What stays is tried again.
+      if (!this.isTidy) await this.removeTemporaries().catch(() => {});
+      const recoveryWarnings: string[] = [];
+      return { ...(await this.settings.load(recoveryWarnings)), recoveryWarnings };
+    });
+  }
+
+  saveDocument(text: string): Promise<void> {
+    return this.inTurn(async () => {
+      this.assertMutable();
+      await this.writer.write(DOCUMENT_FILE_NAME, text);
+    });
+  }
+
+  saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
+    return this.inTurn(async () => {
+      this.assertMutable();
+      await this.conversation.save(conversation, rewrite);
+    });
+  }
+
+  readModelSettings(): Promise<ModelSettings> {
+    return this.inTurn(() => this.settings.readModelSettings());
+  }
+
+  saveModelSettings(settings: ModelSettings): Promise<void> {
+    return this.inTurn(() => this.settings.saveModelSettings(settings));
+  }
+
+  /** Nothing else is written between the reading of the settings and their change. */
+  updateModelSettings(
+    change: (settings: ModelSettings) => ModelSettings | Promise<ModelSettings>,
+  ): Promise<void> {
+    return this.inTurn(async () => {
+      const settings = await this.settings.readModelSettings();
+      await this.settings.saveModelSettings(await change(settings));
+    });
+  }
+
+  savePreferences(preferences: UserPreferences): Promise<void> {
+    return this.inTurn(() => this.settings.savePreferences(preferences));
+  }
+
+  private inTurn<T>(task: () => Promise<T>): Promise<T> {
+    return this.queue.enqueue(WORKSPACE_ROOT, task);
+  }
+
+  private assertMutable(): void {
+    this.appends.assertMutable();
+    this.conversation.assertAvailable();
+  }
+
+  private async loadDocument(): Promise<string> {
+    if (await this.backend.exists(DOCUMENT_FILE_NAME)) return this.backend.read(DOCUMENT_FILE_NAME);
+    await this.writer.write(DOCUMENT_FILE_NAME, DEFAULT_DOCUMENT);
+    return DEFAULT_DOCUMENT;
+  }
+
+  /** Earlier versions gave each file a single temporary, without an id at its end. */
+  private async removeTemporaries(): Promise<void> {
+    for (const { name, path, kind } of await this.backend.list(WORKSPACE_ROOT)) {
+      const isTemporary = ROOT_FILES.some(
+        (file) => name === `${file}.tmp` || name.startsWith(`${file}.tmp-`),
+      );
+      if (isTemporary && kind === "file") await this.backend.delete(path);
+    }
+    await cleanupRootConversationTemporaries(this.backend);
+    this.isTidy = true;
+  }
+}

@@ -1,0 +1,33 @@
+import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import type { ModelSettings } from "@/domain/models/settings";
+import type { UserPreferences } from "@/domain/preferences/preferences";
+import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
+
+/** What the storage hands to the app after it opened, created or reloaded something. */
+export interface WorkspaceView {
+  readonly catalog: WorkspaceCatalogSnapshot;
+  readonly trees: readonly WorkspaceTreeNode[];
+  readonly activeDocument: WorkspaceDocumentSelection;
+}
+
+/** An open document with its work's conversation. */
+export interface WorkspaceContentLoad {
+  readonly workspace: WorkspaceView;
+  readonly document: string;
+  readonly conversation: Conversation;
+  readonly recoveryWarnings: readonly string[];
+}
+
+/** The whole workspace at the start. Without any work there is only the text of the first start. */
+export interface WorkspaceBootstrap {
+  readonly workspace?: WorkspaceView;
+  readonly document: string;
+  readonly conversation: Conversation;
+  readonly modelSettings: ModelSettings;
+  readonly preferences: UserPreferences;
+  readonly catalogLibraries?: CatalogLibrarySnapshot;
+  readonly recoveryWarnings: readonly string[];
+}

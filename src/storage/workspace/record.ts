@@ -1,0 +1,57 @@
+import { serializeJson } from "@/domain/core/json-text";
+import { parse, type Schema } from "@/domain/core/schema";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import { RememberedFiles } from "@/storage/files/remembered-files";
+import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+
+export interface WorkspaceRecordOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
+}
+
+/** One record at the workspace's root, in a file that nobody else writes. */
+export class WorkspaceRecord<T> {
+  private readonly path: string;
+  private readonly schema: Schema<T>;
+  private readonly options: WorkspaceRecordOptions;
+  private readonly files: RememberedFiles<T>;
+  private readonly writes = new ProjectOperationQueue();
+
+  constructor(path: string, schema: Schema<T>, options: WorkspaceRecordOptions) {
+    this.path = path;
+    this.schema = schema;
+    this.options = options;
+    this.files = new RememberedFiles(options.backend, (file) =>
+      readValidatedJson(options.backend, file, schema),
+    );
+  }
+
+  /** Null when there is no file. */
+  read(): Promise<T | null> {
+    return this.files.read(this.path);
+  }
+
+  /** The same, but a damaged file is moved aside and counts as missing. */
+  async readOrSetAside(tell: (backupPath: string) => void): Promise<T | null> {
+    try {
+      return await this.read();
+    } catch (failure) {
+      if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
+      tell(await this.options.corruptBackup.move(this.path));
+      return null;
+    }
+  }
+
+  write(value: unknown): Promise<T> {
+    return this.writes.enqueue(this.path, async () => {
+      const record = parse(this.schema, value);
+      await this.options.writer.write(this.path, serializeJson(record));
+      await this.files.remember(this.path, record);
+      return record;
+    });
+  }
+}

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { agentLineDiff } from "@/domain/core/line-diff";
+import { agentDiffPreview } from "./preview";
+
+const numberedText = (count: number, changed: (line: number) => boolean = () => false) =>
+  Array.from({ length: count }, (_, i) => (changed(i + 1) ? `new ${i + 1}` : `line ${i + 1}`));
+
+function preview(before: readonly string[], after: readonly string[]) {
+  const { rows } = agentLineDiff(before.join("\n"), after.join("\n"));
+  return agentDiffPreview(rows).map((row) =>
+    row.kind === "omission" ? `(${row.count})` : row.text,
+  );
+}
+
+test("a change is shown with two lines around it, and the gap before it", () => {
+  const text = numberedText(100);
+  expect(
+    preview(
+      text,
+      numberedText(100, (line) => line === 50),
+    ),
+  ).toEqual(["(47)", "line 48", "line 49", "line 50", "new 50", "line 51", "line 52"]);
+  expect(preview(text, text)).toEqual([]);
+});
+
+test("of many changes the first and the last are shown", () => {
+  const rows = preview(
+    numberedText(200),
+    numberedText(200, (line) => line % 5 === 0),
+  );
+  expect(rows).toHaveLength(50);
+  expect([rows[0], rows[25]]).toEqual(["(2)", "(190)"]);
+  expect(rows.at(-1)).toBe("new 200");
+});
+
+test("a very long line is cut and says so", () => {
+  const { rows } = agentLineDiff("", "字".repeat(1500));
+  expect(agentDiffPreview(rows)).toMatchObject([{ text: "字".repeat(1000), truncated: true }]);
+});

@@ -1,0 +1,122 @@
+import { Pressable, StyleSheet, Text, View } from "react-native";
+import { AppIcon } from "@/ui/kit/controls/app-icon";
+import { TouchMargin } from "@/ui/kit/controls/touch-margin";
+import { useLasting } from "@/ui/kit/use-lasting";
+import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { useTheme } from "@/ui/theme/provider";
+import { themedStyles } from "@/ui/theme/themed-styles";
+
+export interface BreadcrumbSegment {
+  readonly key: string;
+  readonly label: string;
+  /** Whether what the segment opens is open. */
+  readonly expanded: boolean;
+  readonly accessibilityLabel: string;
+  readonly accessibilityHint: string;
+  /** Keeps its whole label when the row gets narrow; the first segment always does. */
+  readonly fixed?: boolean;
+  readonly onPress: () => void;
+}
+
+interface BreadcrumbTrailProps {
+  readonly segments: readonly BreadcrumbSegment[];
+  readonly disabled: boolean;
+}
+
+/** Where the author is, each step of the way a button that leads elsewhere. */
+export function BreadcrumbTrail({ segments, disabled }: BreadcrumbTrailProps) {
+  const styles = useStyles();
+  const [longest] = segments
+    .filter(({ fixed }, place) => place > 0 && !fixed)
+    .toSorted((a, b) => b.label.length - a.label.length);
+  return (
+    <View style={styles.trail}>
+      {segments.map((segment, place) => (
+        <View
+          key={segment.key}
+          style={[
+            styles.step,
+            place > 0 && !segment.fixed && styles.shrinkingStep,
+            segment === longest && styles.longestStep,
+          ]}
+        >
+          {place > 0 && (
+            <Text aria-hidden style={styles.separator}>
+              /
+            </Text>
+          )}
+          <SegmentButton
+            segment={segment}
+            isCurrent={place === segments.length - 1}
+            disabled={disabled}
+          />
+        </View>
+      ))}
+    </View>
+  );
+}
+
+interface SegmentButtonProps {
+  readonly segment: BreadcrumbSegment;
+  readonly isCurrent: boolean;
+  readonly disabled: boolean;
+}
+
+function SegmentButton({ segment, isCurrent, disabled }: SegmentButtonProps) {
+  const { colors } = useTheme();
+  const styles = useStyles();
+  const looksDisabled = useLasting(disabled);
+  const { label, expanded, accessibilityLabel, accessibilityHint, onPress } = segment;
+  return (
+    <Pressable
+      role="button"
+      aria-label={accessibilityLabel}
+      aria-expanded={expanded}
+      accessibilityHint={accessibilityHint}
+      disabled={disabled}
+      hitSlop={TOUCH_MARGIN}
+      onPress={onPress}
+      style={({ pressed }) => [styles.segment, (pressed || expanded) && styles.lit]}
+    >
+      <TouchMargin by={TOUCH_MARGIN} />
+      <Text
+        numberOfLines={1}
+        style={[
+          styles.label,
+          isCurrent && styles.currentLabel,
+          looksDisabled && styles.disabledLabel,
+        ]}
+      >
+        {label}
+      </Text>
+      <AppIcon name={expanded ? "chevron-up" : "chevron-down"} size={12} color={colors.faint} />
+    </Pressable>
+  );
+}
+
+const TOUCH_MARGIN = (control.minimumTouchTarget - control.iconButton) / 2;
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    trail: { flex: 1, flexDirection: "row", alignItems: "center", minWidth: 0 },
+    step: { flexDirection: "row", alignItems: "center" },
+    shrinkingStep: { flexShrink: 1, minWidth: 0, maxWidth: "40%" },
+    // Gives way first, so that a chapter's short title stays whole beside a long one of its work.
+    longestStep: { flexShrink: 10_000, minWidth: 56, maxWidth: "100%" },
+    separator: { ...typography.caption, color: colors.faint, paddingHorizontal: 1 },
+    segment: {
+      minHeight: control.iconButton,
+      minWidth: 0,
+      flexShrink: 1,
+      flexDirection: "row",
+      alignItems: "center",
+      gap: 2,
+      paddingHorizontal: spacing.xxs,
+      borderRadius: radii.xs,
+    },
+    lit: { backgroundColor: colors.surfaceHover },
+    label: { ...typography.caption, flexShrink: 1, color: colors.muted },
+    currentLabel: { color: colors.ink, fontWeight: "600" },
+    disabledLabel: { color: colors.faint },
+  }),
+);

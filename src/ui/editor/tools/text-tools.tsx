@@ -1,0 +1,59 @@
+import { StyleSheet, View } from "react-native";
+import { IconButton } from "@/ui/kit/controls/icon-button";
+import { spacing } from "@/ui/theme/design-tokens";
+import { useTheme } from "@/ui/theme/provider";
+import type { EditorTools } from "./use-editor-tools";
+
+interface EditorTextToolsProps {
+  readonly tools: EditorTools;
+  /** Closes finding and replacing; undo and redo know for themselves when they can't. */
+  readonly disabled: boolean;
+}
+
+export function EditorTextTools({ tools, disabled }: EditorTextToolsProps) {
+  const { colors } = useTheme();
+  return (
+    <View role="group" aria-label="文本操作" style={styles.group}>
+      <View style={[styles.separator, { backgroundColor: colors.border }]} />
+      <IconButton
+        compact
+        icon="undo"
+        accessibilityLabel="撤销"
+        disabled={!tools.canUndo}
+        onPress={tools.undo}
+      />
+      <IconButton
+        compact
+        icon="redo"
+        accessibilityLabel="还原"
+        disabled={!tools.canRedo}
+        onPress={tools.redo}
+      />
+      <IconButton
+        compact
+        icon="search"
+        accessibilityLabel="查找"
+        disabled={disabled}
+        selected={tools.panel === "find"}
+        onPress={() => tools.togglePanel("find")}
+      />
+      <IconButton
+        compact
+        icon="replace"
+        accessibilityLabel="替换"
+        disabled={disabled}
+        selected={tools.panel === "replace"}
+        onPress={() => tools.togglePanel("replace")}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  group: { flexDirection: "row", alignItems: "center" },
+  separator: {
+    width: StyleSheet.hairlineWidth,
+    height: 16,
+    marginHorizontal: spacing.xxs,
+  },
+});

@@ -1,7 +1,0 @@
-import { View } from "react-native";
-import { useComponentTheme } from "./component-theme";
-
-export function Divider() {
-  const { styles } = useComponentTheme();
-  return <View aria-hidden style={styles.divider} />;
-}

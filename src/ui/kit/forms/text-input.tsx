@@ -1,0 +1,38 @@
+import { type ComponentProps, useState } from "react";
+import { TextInput, View, type ViewStyle } from "react-native";
+import { useComponentTheme } from "@/ui/kit/component-theme";
+import { growingField } from "./growing-field";
+
+/** The platform's text field in a frame that shows the focus. */
+export function FormTextInput({
+  onFocus,
+  onBlur,
+  style,
+  frameStyle,
+  ...field
+}: ComponentProps<typeof TextInput> & { readonly frameStyle?: ViewStyle }) {
+  const { colors, styles } = useComponentTheme();
+  const [focused, setFocused] = useState(false);
+  return (
+    <View style={[styles.inputFrame, frameStyle, focused && styles.inputFrameFocused]}>
+      <TextInput
+        placeholderTextColor={colors.faint}
+        {...field}
+        onFocus={(event) => {
+          setFocused(true);
+          onFocus?.(event);
+        }}
+        onBlur={(event) => {
+          setFocused(false);
+          onBlur?.(event);
+        }}
+        style={[
+          styles.input,
+          field.multiline && growingField,
+          style,
+          focused && styles.inputFocused,
+        ]}
+      />
+    </View>
+  );
+}

@@ -1,0 +1,36 @@
+import { type ReactNode, useEffect } from "react";
+import { Keyboard, Modal, StyleSheet, View } from "react-native";
+import { AppToastOverlay } from "@/ui/kit/toasts/app-toast";
+
+export interface ModalWindowProps {
+  readonly children: ReactNode;
+  /** What a screen reader in a browser says when the window opens; the phone's reads the content. */
+  readonly label?: string | undefined;
+  readonly animation?: "fade" | "none";
+  /** False while the content still looks for its place: the keyboard's focus waits for it. */
+  readonly ready?: boolean;
+  /** Asked by the back button and by Escape; the owner removes the window. */
+  readonly onClose: () => void;
+}
+
+/** A transparent window over the whole screen, open as long as it is mounted. */
+export function ModalWindow({ children, animation = "fade", onClose }: ModalWindowProps) {
+  // A keyboard left open would lie over the window, and over its lower controls.
+  useEffect(() => Keyboard.dismiss(), []);
+  return (
+    <Modal
+      transparent
+      statusBarTranslucent
+      navigationBarTranslucent
+      animationType={animation}
+      onRequestClose={onClose}
+    >
+      <View aria-modal onAccessibilityEscape={onClose} style={styles.window}>
+        {children}
+        <AppToastOverlay />
+      </View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({ window: { flex: 1 } });

@@ -1,0 +1,72 @@
+import { useRouter } from "expo-router";
+import type { ReactNode } from "react";
+import { ScrollView } from "react-native";
+import { useAppStore } from "@/ui/app-store";
+import { APPEARANCE_LABELS } from "./appearance/labels";
+import { approvalModeLabel } from "./approval-mode-label";
+import { settingsPage } from "./page";
+import { SettingsRow } from "./row";
+import { SettingsScreen } from "./screen";
+import { SettingsCard, SettingsSection } from "./section";
+
+const CREATION_DEFAULTS = "新建默认结构";
+
+export function SettingsOverviewScreen() {
+  const open = useRouter().navigate; // a second press would push the page a second time
+  const appearance = useAppStore((app) => app.preferences.appearance);
+  const permissionMode = useAppStore((app) => app.preferences.permissionMode);
+  return (
+    <SettingsScreen title="设置" backLabel="返回工作区" parent="/">
+      <ScrollView contentContainerStyle={settingsPage.content}>
+        <SettingsGroup label="个人">
+          <SettingsRow
+            icon="settings"
+            label="常规"
+            value={approvalModeLabel(permissionMode)}
+            onPress={() => open("/settings/general")}
+          />
+          <SettingsRow
+            icon="sparkles"
+            label="外观"
+            value={APPEARANCE_LABELS[appearance]}
+            onPress={() => open("/settings/appearance")}
+          />
+        </SettingsGroup>
+        <SettingsGroup label="智能体">
+          <SettingsRow
+            icon="edit"
+            label="短篇智能体管理"
+            value={CREATION_DEFAULTS}
+            onPress={() => open("/settings/short-agent")}
+          />
+          <SettingsRow
+            icon="edit"
+            label="剧本智能体管理"
+            value={CREATION_DEFAULTS}
+            onPress={() => open("/settings/script-agent")}
+          />
+          <SettingsRow
+            icon="edit"
+            label="长篇智能体管理"
+            value={CREATION_DEFAULTS}
+            onPress={() => open("/settings/long-agent")}
+          />
+        </SettingsGroup>
+      </ScrollView>
+    </SettingsScreen>
+  );
+}
+
+function SettingsGroup({
+  label,
+  children,
+}: {
+  readonly label: string;
+  readonly children: ReactNode;
+}) {
+  return (
+    <SettingsSection label={label}>
+      <SettingsCard>{children}</SettingsCard>
+    </SettingsSection>
+  );
+}

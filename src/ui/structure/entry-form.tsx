@@ -1,0 +1,69 @@
+import { type ReactNode, useState } from "react";
+import { Text, View } from "react-native";
+import { FormActions } from "@/ui/kit/forms/actions";
+import { TitleField } from "@/ui/kit/forms/title-field";
+import { StructurePage } from "./page";
+import { useStructureStyles } from "./styles";
+
+interface StructureEntryFormProps {
+  /** What such an entry is called. */
+  readonly kind: string;
+  readonly description: string;
+  /** The name of the edited entry; nothing for a new one. */
+  readonly initialTitle: string | undefined;
+  /** Whether the further fields can be saved as they are. */
+  readonly valid?: boolean;
+  readonly pending: boolean;
+  readonly onCancel: () => void;
+  /** Gets the name without the blanks around it. */
+  readonly onSubmit: (title: string) => void;
+  /** Further fields, below the name. */
+  readonly children?: ReactNode;
+}
+
+/** Takes the place of a list while one of its entries is made or edited. */
+export function StructureEntryForm({
+  kind,
+  description,
+  initialTitle,
+  valid = true,
+  pending,
+  onCancel,
+  onSubmit,
+  children,
+}: StructureEntryFormProps) {
+  const styles = useStructureStyles();
+  const [text, setText] = useState(initialTitle ?? "");
+  const title = text.trim();
+  const canSave = title !== "" && valid;
+  const submit = () => {
+    if (canSave && !pending) onSubmit(title);
+  };
+  return (
+    <StructurePage>
+      <View style={styles.formHeading}>
+        <Text role="heading" style={styles.formTitle}>
+          {initialTitle === undefined ? "新建" : "编辑"}
+          {kind}
+        </Text>
+        <Text style={styles.formDescription}>{description}</Text>
+      </View>
+      <TitleField
+        label="名称"
+        aria-label={`${kind}名称`}
+        editable={!pending}
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={submit}
+      />
+      {children}
+      <FormActions
+        confirmLabel="保存"
+        disabled={!canSave}
+        pending={pending}
+        onConfirm={submit}
+        onCancel={onCancel}
+      />
+    </StructurePage>
+  );
+}

@@ -1,0 +1,15 @@
+import { ActivityIndicator, Text, View } from "react-native";
+import { useTheme } from "@/ui/theme/provider";
+import { useStructureStyles } from "./styles";
+
+/** Stands in for a structure until it is read. */
+export function StructureLoading({ text }: { readonly text: string }) {
+  const { colors } = useTheme();
+  const styles = useStructureStyles();
+  return (
+    <View aria-busy style={styles.loading}>
+      <ActivityIndicator color={colors.muted} />
+      <Text style={styles.loadingText}>{text}</Text>
+    </View>
+  );
+}

@@ -1,0 +1,78 @@
+import { useWindowDimensions } from "react-native";
+import { useAppStore } from "@/ui/app-store";
+import { WorkspacePlotStructureDialog } from "@/ui/structure/book/workspace-plot-structure-dialog";
+import { WorkspaceLongStructureDialog } from "@/ui/structure/long/workspace-long-structure-dialog";
+import { WorkspaceProjectDeleteDialog } from "@/ui/workspace/projects/delete-dialog";
+import { WorkspaceProjectMenu } from "@/ui/workspace/projects/menu";
+import { WorkspaceProjectRenameDialog } from "@/ui/workspace/projects/rename-dialog";
+import { useWorkspaceProjectActions } from "@/ui/workspace/projects/use-workspace-project-actions";
+import { WorkspaceDrawerLayer } from "./layer";
+import { WorkspaceDrawerPanel } from "./panel";
+import { workspaceDrawerWidth } from "./width";
+
+interface WorkspaceDrawerProps {
+  readonly visible: boolean;
+  /** False while a screen that the drawer opened is about to cover it, or does. */
+  readonly interactive: boolean;
+  readonly onClose: () => void;
+  readonly onOpenSettings: () => void;
+}
+
+/** The way to every work, and to all that is not about the open one. */
+export function WorkspaceDrawer({
+  visible,
+  interactive,
+  onClose,
+  onOpenSettings,
+}: WorkspaceDrawerProps) {
+  const window = useWindowDimensions();
+  const busy = useAppStore((app) => app.isSwitchingWorkspace);
+  const project = useWorkspaceProjectActions(busy);
+  const { structureTarget } = project;
+  const StructureDialog =
+    structureTarget?.workspaceType === "long"
+      ? WorkspaceLongStructureDialog
+      : WorkspacePlotStructureDialog;
+  return (
+    <>
+      <WorkspaceDrawerLayer
+        visible={visible}
+        interactive={interactive}
+        width={workspaceDrawerWidth(window.width)}
+        onClose={onClose}
+      >
+        <WorkspaceDrawerPanel
+          busy={busy}
+          onClose={onClose}
+          onOpenProjectActions={project.openMenu}
+          onOpenSettings={onOpenSettings}
+        />
+      </WorkspaceDrawerLayer>
+      {project.projectMenu && (
+        <WorkspaceProjectMenu
+          {...project.projectMenu}
+          disabled={busy}
+          onAction={project.handleAction}
+          onClose={project.closeMenu}
+        />
+      )}
+      {project.renameTarget && (
+        <WorkspaceProjectRenameDialog
+          target={project.renameTarget}
+          pending={busy}
+          onCancel={project.closeDialog}
+          onSubmit={(title) => void project.submitRename(title)}
+        />
+      )}
+      {project.deleteTarget && (
+        <WorkspaceProjectDeleteDialog
+          target={project.deleteTarget}
+          pending={busy}
+          onCancel={project.closeDialog}
+          onConfirm={() => void project.submitDelete()}
+        />
+      )}
+      <StructureDialog target={structureTarget} onClose={project.closeStructure} />
+    </>
+  );
+}

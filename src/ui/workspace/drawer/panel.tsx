@@ -1,0 +1,105 @@
+import { useDeferredValue } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { AppIcon } from "@/ui/kit/controls/app-icon";
+import { useLasting } from "@/ui/kit/use-lasting";
+import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { useTheme } from "@/ui/theme/provider";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import { WorkspaceCreateMenu } from "@/ui/workspace/projects/create-menu";
+import type { TreeEvents } from "@/ui/workspace/tree/events";
+import { WorkspaceDrawerFooter } from "./footer";
+import { DrawerIconButton } from "./icon-button";
+import { useWorkOpening } from "./use-work-opening";
+import { DrawerWorks } from "./works";
+
+interface WorkspaceDrawerPanelProps {
+  readonly busy: boolean;
+  readonly onClose: () => void;
+  readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
+  readonly onOpenSettings: () => void;
+}
+
+/** What the open drawer shows. It is built at each opening and gone after it. */
+export function WorkspaceDrawerPanel({
+  busy,
+  onClose,
+  onOpenProjectActions,
+  onOpenSettings,
+}: WorkspaceDrawerPanelProps) {
+  const { colors } = useTheme();
+  const styles = useStyles();
+  const insets = useSafeAreaInsets();
+  const { createWork, openDocument, openWork } = useWorkOpening(busy, onClose);
+  const looksBusy = useLasting(busy);
+  const isOnItsWay = useDeferredValue(true, false); // many works must not keep the panel waiting
+
+  const room = { paddingTop: insets.top, paddingBottom: insets.bottom, paddingLeft: insets.left };
+  return (
+    <View aria-modal role="dialog" aria-label="导航" style={[styles.panel, room]}>
+      <View style={styles.brand}>
+        <View style={styles.mark}>
+          <AppIcon name="logo" size={18} color={colors.onNeutral} />
+        </View>
+        <Text numberOfLines={1} style={styles.name}>
+          Quillmere
+        </Text>
+        <DrawerIconButton focusOnMount icon="close" label="关闭导航" onPress={onClose} />
+      </View>
+      <View style={styles.navigation}>
+        <WorkspaceCreateMenu
+          presentation="row"
+          disabled={looksBusy}
+          onCreateWorkspace={(request) => void createWork(request)}
+        />
+      </View>
+      {isOnItsWay ? (
+        <DrawerWorks
+          busy={looksBusy}
+          onCreateWorkspace={(request) => void createWork(request)}
+          onOpenDocument={(projectId, documentId) => void openDocument(projectId, documentId)}
+          onOpenWork={(projectId) => void openWork(projectId)}
+          onOpenProjectActions={onOpenProjectActions}
+        />
+      ) : (
+        <View style={styles.works} />
+      )}
+      <WorkspaceDrawerFooter onOpenSettings={onOpenSettings} />
+    </View>
+  );
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    panel: {
+      flex: 1,
+      backgroundColor: colors.surfaceMuted,
+      borderRightWidth: StyleSheet.hairlineWidth,
+      borderRightColor: colors.border,
+    },
+    brand: {
+      minHeight: 64,
+      flexDirection: "row",
+      alignItems: "center",
+      gap: spacing.md,
+      paddingLeft: spacing.xl,
+      paddingRight: spacing.md - (control.minimumTouchTarget - control.iconButton) / 2,
+    },
+    mark: {
+      width: 30,
+      height: 30,
+      alignItems: "center",
+      justifyContent: "center",
+      borderRadius: radii.sm,
+      backgroundColor: colors.neutralSolid,
+    },
+    name: { ...typography.title, flex: 1, color: colors.ink },
+    navigation: {
+      paddingHorizontal: spacing.md,
+      paddingBottom: spacing.xs,
+      borderBottomWidth: StyleSheet.hairlineWidth, // the works scroll away under it
+      borderBottomColor: colors.border,
+    },
+    works: { flex: 1 },
+  }),
+);

@@ -1,0 +1,71 @@
+import { useAppStore } from "@/ui/app-store";
+import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
+import type { TreeEvents } from "@/ui/workspace/tree/events";
+import { getDocumentExpansionKeys } from "@/ui/workspace/tree/expansion";
+import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/projects";
+import { WorkspaceResourceTree } from "@/ui/workspace/tree/resource-tree";
+import { WorkspaceDrawerCompactTree } from "./compact-tree";
+import { WorkspaceDrawerScroll } from "./scroll";
+import { useDocumentReorder, useReorderBlockedNotice } from "./use-document-reorder";
+
+interface DrawerWorksProps {
+  readonly busy: boolean;
+  readonly onCreateWorkspace: (request: WorkspaceCreateRequest) => void;
+  readonly onOpenDocument: (projectId: string, documentId: string) => void;
+  readonly onOpenWork: (projectId: string) => void;
+  readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
+}
+
+/** All works, with or without what is in them, scrolled to where the author is. */
+export function DrawerWorks({
+  busy,
+  onCreateWorkspace,
+  onOpenDocument,
+  onOpenWork,
+  onOpenProjectActions,
+}: DrawerWorksProps) {
+  const showsDirectories = useAppStore((app) => app.preferences.expandSidebarDirectories);
+  const trees = useAppStore((app) => app.workspaceTrees);
+  const summaries = useAppStore((app) => app.workspaceCatalog?.projects);
+  const projectId = useAppStore((app) => app.activeDocument?.projectId);
+  const documentId = useAppStore((app) => app.activeDocument?.documentId);
+  const saveOrder = useDocumentReorder();
+  const showBlocked = useReorderBlockedNotice();
+
+  const works = toWorkspaceTreeProjects(trees, summaries ?? []);
+  const openWork = works.find(({ id }) => id === projectId);
+  const openKeys = openWork && getDocumentExpansionKeys(openWork.id, openWork.nodes, documentId);
+  const shared = {
+    projects: works,
+    currentProjectId: projectId,
+    disabled: busy,
+    createDisabled: busy,
+    onCreateWorkspace,
+    onOpenProjectActions,
+  };
+  return (
+    <WorkspaceDrawerScroll key={String(showsDirectories)}>
+      {(onCurrentRowLayout) =>
+        showsDirectories ? (
+          <WorkspaceResourceTree
+            {...shared}
+            currentDocumentId={documentId}
+            onSelectNode={(node) => {
+              if (node.documentId) onOpenDocument(node.projectId, node.documentId);
+            }}
+            onReorderDocuments={saveOrder}
+            onReorderBlocked={showBlocked}
+            onCurrentDocumentLayout={onCurrentRowLayout}
+            {...(openKeys && { defaultExpandedKeys: openKeys })}
+          />
+        ) : (
+          <WorkspaceDrawerCompactTree
+            {...shared}
+            onSelectProject={onOpenWork}
+            onCurrentProjectLayout={onCurrentRowLayout}
+          />
+        )
+      }
+    </WorkspaceDrawerScroll>
+  );
+}

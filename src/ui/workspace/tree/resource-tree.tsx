@@ -1,0 +1,75 @@
+import { useState } from "react";
+import { StyleSheet, Text, View } from "react-native";
+import { sameEntries } from "@/domain/core/reordering";
+import { spacing, typography } from "@/ui/theme/design-tokens";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
+import type { TreeEvents } from "./events";
+import { type ExpandedKeys, withKeys, withToggledKey } from "./expansion";
+import type { WorkspaceTreeProject } from "./projects";
+import { TreeRows } from "./rows";
+import { WorkspaceTreeSection } from "./section";
+
+interface WorkspaceResourceTreeProps extends TreeEvents {
+  readonly projects: readonly WorkspaceTreeProject[];
+  readonly currentProjectId?: string | undefined;
+  readonly currentDocumentId?: string | undefined;
+  /** What has to stand open; whenever this changes, it is added to what the author has opened. */
+  readonly defaultExpandedKeys?: readonly string[];
+  readonly disabled?: boolean;
+  readonly createDisabled?: boolean;
+  readonly onCreateWorkspace?: ((request: WorkspaceCreateRequest) => void) | undefined;
+}
+
+const NONE_EXPANDED: ExpandedKeys = new Set();
+const NO_KEYS: readonly string[] = [];
+
+/** All works of the author with their groups and documents. */
+export function WorkspaceResourceTree({
+  projects,
+  currentProjectId,
+  currentDocumentId,
+  defaultExpandedKeys = NO_KEYS,
+  disabled = false,
+  createDisabled = false,
+  onCreateWorkspace,
+  ...events
+}: WorkspaceResourceTreeProps) {
+  const styles = useStyles();
+  const [expandedKeys, setExpandedKeys] = useState(NONE_EXPANDED);
+  const [addedKeys, setAddedKeys] = useState(NO_KEYS);
+  if (!sameEntries(addedKeys, defaultExpandedKeys)) {
+    setAddedKeys(defaultExpandedKeys);
+    setExpandedKeys(withKeys(expandedKeys, defaultExpandedKeys));
+  }
+  return (
+    <WorkspaceTreeSection createDisabled={createDisabled} onCreateWorkspace={onCreateWorkspace}>
+      {projects.length === 0 ? (
+        <View style={styles.empty}>
+          <Text style={styles.emptyTitle}>还没有作品</Text>
+          <Text style={styles.emptyHint}>
+            {onCreateWorkspace ? "使用加号创建短篇、剧本或长篇。" : "创建作品后会显示在这里。"}
+          </Text>
+        </View>
+      ) : (
+        <TreeRows
+          {...events}
+          projects={projects}
+          currentProjectId={currentProjectId}
+          currentDocumentId={currentDocumentId}
+          expandedKeys={expandedKeys}
+          disabled={disabled}
+          onToggle={(key) => setExpandedKeys((keys) => withToggledKey(keys, key))}
+        />
+      )}
+    </WorkspaceTreeSection>
+  );
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    empty: { gap: spacing.xxs, padding: spacing.md },
+    emptyTitle: { ...typography.caption, color: colors.ink },
+    emptyHint: { ...typography.caption, color: colors.muted },
+  }),
+);
