@@ -7,7 +7,7 @@ import { openedDocument } from "../tests/support/novel-storage";
 import { writeOpenNovel } from "../tests/support/open-novel";
 import { WRITTEN_AT } from "../tests/support/small-novel";
 import { storageOn } from "../tests/support/storage";
-import { workspaceOn } from "../tests/support/workspace";
+import { appStorageOn, workspaceOn } from "../tests/support/workspace";
 import type { Bench } from "./run";
 
 const SAVES = 500;
@@ -53,9 +53,8 @@ async function workspaceWith(chapters: number) {
   const texts = Object.fromEntries(novel.chapters.map(({ body }) => [body.id, text]));
   await writeOpenNovel(device.files, { novel, documentId: written.documentId, texts });
 
-  const workspace = workspaceOn(device);
+  const { workspace, documents, changes } = appStorageOn(device);
   await workspace.bootstrap();
-  const { documents, changes } = workspace.projects;
   const { writer } = storageOn(device);
   const path = selectionFilePath(written);
   // Made before, or only the save that looks into a text would pay for putting it together.

@@ -1,203 +1,24 @@
-import type { Conversation } from "@/domain/conversation/conversation";
-import type { ConversationRewrite } from "@/domain/conversation/rewrite";
-import { QuillmereError } from "@/domain/core/app-error";
-import { workspaceTitleSchema } from "@/domain/core/field-schemas";
-import { parse, safeParse } from "@/domain/core/schema";
-import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
-import {
-  PROJECT_PREFIX,
-  type WorkspaceDocumentSelection,
-  type WorkspaceType,
-} from "@/domain/core/workspace-records";
-import {
-  selectAvailableModelId,
-  withAvailableSelectedModel,
-} from "@/domain/models/available-model";
-import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
-import {
-  confirmLongWritingContextUpgrade,
-  type LongWritingContextUpgrade,
-  previewLongWritingContextUpgrade,
-} from "@/domain/novels/long-writing-context";
-import type { UserPreferences } from "@/domain/preferences/preferences";
-import {
-  createScriptProjectTemplate,
-  createShortProjectTemplate,
-} from "@/domain/templates/book-template";
-import { createLongProjectTemplate } from "@/domain/templates/novel-template";
-import type { LongProjectReload } from "@/storage/novels/reload";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
-import type { WorkspaceBootstrap, WorkspaceContentLoad } from "@/storage/workspace/loads";
 import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
-import type { NewProject } from "@/storage/workspace/project-creation";
-import type { SelectedDocument } from "@/storage/workspace/project-documents";
+import type { ProjectDocumentCoordinator } from "@/storage/workspace/project-documents";
+import type { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
 import type { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import type { WorkspaceService } from "./workspace/service";
 
-export interface WorkspaceCreation {
-  readonly workspaceType: WorkspaceType;
-  readonly title: string;
-  readonly genre?: string;
-}
-
-interface QuillmereServiceOptions {
-  /** False while another window has the author's works open. */
-  claimWorkspace(): Promise<boolean>;
-  readonly workspace: CompositeWorkspaceRepository;
-  readonly textJournal: UnsavedTextJournal;
-  readonly preferencesJournal: UnsavedPreferencesJournal;
-  /** What makes a new id differ from all others. */
-  createToken(): string;
-  now(): string;
-}
-
-/** Through this the store reaches everything that is kept. */
-export class QuillmereService {
-  /** Changes of the works' structure, titles and order. */
+/** The feature services behind the store. Each slice takes the few that it uses. */
+export interface QuillmereService {
+  readonly workspace: WorkspaceService;
+  readonly projects: Pick<ProjectWorkspaceRepository, "reloadLongProject">;
+  /** Opens and saves the documents and conversations of works. */
+  readonly documents: ProjectDocumentCoordinator;
+  /** Changes the structure, titles and order of works. */
   readonly changes: ProjectMutationCoordinator;
-  /** What may not be saved in time is noted here first. */
+  /** The files beside the works: the preferences, and the text from before the first work. */
+  readonly root: Pick<
+    CompositeWorkspaceRepository,
+    "saveDocument" | "saveConversation" | "savePreferences"
+  >;
   readonly textJournal: UnsavedTextJournal;
   readonly preferencesJournal: UnsavedPreferencesJournal;
-  private readonly workspace: CompositeWorkspaceRepository;
-
-  constructor(private readonly options: QuillmereServiceOptions) {
-    this.workspace = options.workspace;
-    this.textJournal = options.textJournal;
-    this.preferencesJournal = options.preferencesJournal;
-    this.changes = options.workspace.projects.changes;
-  }
-
-  async bootstrap(): Promise<WorkspaceBootstrap> {
-    if (!(await this.options.claimWorkspace())) {
-      throw new QuillmereError(
-        "busy",
-        "本地工作区已在另一个窗口中打开。请先关闭那个窗口，再重新加载。",
-      );
-    }
-    const opened = await this.workspace.bootstrap();
-    const { conversation, modelSettings, recoveryWarnings, workspace } = opened;
-    const usable = withAvailableSelectedModel(conversation, modelSettings, this.options.now());
-    if (usable === conversation) return opened;
-    try {
-      if (workspace) {
-        await this.saveWorkspaceConversation(workspace.activeDocument.projectId, usable);
-      } else await this.saveConversation(usable);
-      return { ...opened, conversation: usable };
-    } catch {
-      // One work that takes no changes must not keep the author from all the others.
-      const warning = "会话所选模型已不可用，已临时改用可用模型，但未能保存到会话。";
-      return { ...opened, conversation: usable, recoveryWarnings: [...recoveryWarnings, warning] };
-    }
-  }
-
-  /** Saves what was typed or set last, if the app went away before it could. */
-  async recoverUnsaved(opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
-    const withWords = await this.textJournal.recover(opened, ({ selection, content }) =>
-      selection ? this.saveWorkspaceDocument(selection, content) : this.saveDocument(content),
-    );
-    return this.preferencesJournal.recover(withWords, (noted) => this.savePreferences(noted));
-  }
-
-  async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {
-    return this.workspace.createProject(await this.newProject(creation));
-  }
-
-  async renameWorkspaceProject(
-    projectId: string,
-    workspaceType: WorkspaceType,
-    title: string,
-  ): Promise<void> {
-    const checked = safeParse(workspaceTitleSchema, title);
-    if (!checked.success) {
-      throw new QuillmereError("configuration", "作品名称不能为空，且最多 256 字。");
-    }
-    await this.changes.renameProject(projectId, workspaceType, checked.output);
-  }
-
-  /** What the author is shown before a novel's old writing method gives way to today's. */
-  async previewWorkspaceLongWritingContextUpgrade(
-    projectId: string,
-    title: string,
-  ): Promise<LongWritingContextUpgrade> {
-    const { agentsMd } = await this.changes.loadLongStructure(projectId);
-    return previewLongWritingContextUpgrade(agentsMd, title);
-  }
-
-  async confirmWorkspaceLongWritingContextUpgrade(
-    projectId: string,
-    expectedRevision: string,
-    title: string,
-    confirmed: boolean,
-  ): Promise<LongStructureSnapshot> {
-    const structure = await this.changes.loadLongStructure(projectId);
-    if (structure.revision !== expectedRevision) {
-      throw new QuillmereError("busy", "长篇写作方法已更新，请刷新预览后重试。");
-    }
-    const upgrade = previewLongWritingContextUpgrade(structure.agentsMd, title);
-    const chosen = confirmLongWritingContextUpgrade(upgrade, confirmed);
-    if (chosen === structure.agentsMd) return structure;
-    return this.changes.saveLongAgentsMd(projectId, expectedRevision, chosen);
-  }
-
-  selectWorkspaceDocument(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
-    return this.workspace.projects.documents.select(selection);
-  }
-
-  reloadWorkspaceLongProject(
-    projectId: string,
-    open: WorkspaceDocumentSelection | null,
-  ): Promise<LongProjectReload> {
-    return this.workspace.projects.reloadLongProject(projectId, open);
-  }
-
-  saveDocument(text: string): Promise<void> {
-    return this.workspace.saveDocument(text);
-  }
-
-  saveWorkspaceDocument(selection: WorkspaceDocumentSelection, text: string): Promise<void> {
-    return this.workspace.projects.documents.save(selection, text);
-  }
-
-  /** For when the author leaves: what typing had better not wait for. */
-  refreshDocumentTimes(): Promise<void> {
-    return this.workspace.projects.documents.refreshTimes();
-  }
-
-  saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
-    return this.workspace.saveConversation(conversation, rewrite);
-  }
-
-  saveWorkspaceConversation(
-    projectId: string,
-    conversation: Conversation,
-    rewrite?: ConversationRewrite,
-  ): Promise<void> {
-    return this.workspace.projects.documents.saveConversation(projectId, conversation, rewrite);
-  }
-
-  savePreferences(preferences: UserPreferences): Promise<void> {
-    return this.workspace.savePreferences(preferences);
-  }
-
-  /** A new work begins as the author's settings say. */
-  private async newProject(creation: WorkspaceCreation): Promise<NewProject> {
-    const { workspaceType, genre } = creation;
-    const { modelSettings, preferences } = await this.workspace.loadSettings();
-    const { short, script, long } = preferences.workspaceCreationDefaults;
-    const input = {
-      projectId: createWorkspaceStableId(PROJECT_PREFIX[workspaceType], this.options.createToken()),
-      title: parse(workspaceTitleSchema, creation.title),
-      genre: genre?.trim() || "其他",
-      now: this.options.now(),
-      selectedModelId: selectAvailableModelId(modelSettings),
-    };
-    switch (workspaceType) {
-      case "short":
-        return createShortProjectTemplate({ ...input, bookDefaults: short });
-      case "script":
-        return createScriptProjectTemplate({ ...input, bookDefaults: script });
-      case "long":
-        return createLongProjectTemplate({ ...input, longDefaults: long });
-    }
-  }
 }

@@ -2,11 +2,12 @@ import type { Conversation } from "@/domain/conversation/conversation";
 import type { AppError } from "@/domain/core/app-error";
 import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
-import type { CatalogViewState, SaveState, WorkspaceViewState } from "./view-state";
+import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
+import type { BusyFlags } from "./busy-flags";
+import type { CatalogViewState, SaveState, WorkspaceViewState } from "./workspace/view-state";
 
 /** Everything that screens show. Records in it are replaced, never changed in place. */
-export interface AppState extends WorkspaceViewState, CatalogViewState {
-  readonly phase: "booting" | "ready" | "error";
+export interface AppState extends BusyFlags, WorkspaceViewState, CatalogViewState {
   /** The text of the open document. */
   readonly document: string;
   readonly saveState: SaveState;
@@ -16,18 +17,12 @@ export interface AppState extends WorkspaceViewState, CatalogViewState {
   readonly conversationSaveError: AppError | null;
   readonly modelSettings: ModelSettings;
   readonly preferences: UserPreferences;
-  /** While works, conversations or models are switched or changed, nothing else may begin. */
-  readonly isSwitchingWorkspace: boolean;
   readonly lastError: AppError | null;
-  readonly recoveryWarnings: readonly string[];
+  readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
 /** How actions reach the state. */
 export interface StoreAccess {
   get(): AppState;
   set(changes: Partial<AppState>): void;
-}
-
-export function canChangeWorkspace({ phase, isSwitchingWorkspace }: AppState): boolean {
-  return phase === "ready" && !isSwitchingWorkspace;
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { MemoryDisk } from "@/platform/memory/files";
 import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/platform";
 import { DiskWrites } from "../../tests/support/disk-writes";
+import { doneValue } from "../../tests/support/outcome";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";
 
@@ -27,7 +28,7 @@ describe("the start", () => {
     expect(app.getState().phase).toBe("ready");
   });
 
-  test("tells why it failed, and works once the reason is gone", async () => {
+  test("reports why it failed, and works once the reason is gone", async () => {
     const other = memoryPlatform({ disk });
     await other.claimWorkspace();
     const app = composeApp(device);
@@ -55,7 +56,7 @@ describe("the start", () => {
     expect(restarted.getState()).toMatchObject({
       phase: "ready",
       conversation: { selectedModelId: conversation.selectedModelId },
-      recoveryWarnings: [expect.stringContaining("已临时改用可用模型")],
+      recoveryWarnings: [{ message: expect.stringContaining("已临时改用可用模型") }],
     });
   });
 });
@@ -88,7 +89,7 @@ describe("saving what is typed", () => {
     expect(writes.texts).toEqual(["他推开", "门".repeat(7)]);
   });
 
-  test("takes along what is typed during a write, and what comes after a failed one", async () => {
+  test("also saves what is typed during a write, and what comes after a failed one", async () => {
     writes.hold();
     type("一");
     await wait(500);
@@ -109,7 +110,7 @@ describe("saving what is typed", () => {
     expect(app.getState()).toMatchObject({ saveState: "saved", lastError: null });
   });
 
-  test("tells of a write that failed, and the next change saves all", async () => {
+  test("reports a failed write, and the next change saves all", async () => {
     writes.failNext = "writeText";
     type("一");
     await wait(500);
@@ -236,23 +237,23 @@ describe("conversations", () => {
 
     const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
     const starting = restarted.getState().initialize();
-    expect(await restarted.getState().startNewConversation()).toBe(false);
+    expect(await restarted.getState().startNewConversation()).toEqual({ status: "busy" });
     await starting;
     expect(restarted.getState().conversation.messages).toHaveLength(1);
   });
 
-  test.each(["begin", "delete"])("one that fails to %s leaves the old one", async (deed) => {
+  test.each(["begin", "delete"])("one that fails to %s leaves the old one", async (action) => {
     const app = await openApp("short");
     say(app, "写一个开头");
     await app.getState().flushPending();
     const { conversation, startNewConversation, deleteConversation } = app.getState();
     writes.failNext = "writeText";
-    const isDone = await (deed === "begin"
+    const outcome = await (action === "begin"
       ? startNewConversation()
       : deleteConversation(conversation.activeSessionId));
-    expect(isDone).toBe(false);
+    expect(outcome).toMatchObject({ status: "failed" });
     expect(app.getState()).toMatchObject({ conversation, lastError: { code: "storage" } });
-    expect(await app.getState().retryConversationSave()).toBe(true);
+    expect(await app.getState().retryConversationSave()).toMatchObject({ status: "done" });
 
     const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
     await restarted.getState().initialize();
@@ -265,9 +266,9 @@ describe("conversations", () => {
     const { activeDocument, conversation, copyConversationMessage: copy } = app.getState();
     const session = conversation.activeSessionId;
     expect(await copy(null, session, "m1")).toBe(false);
-    expect(await app.getState().startNewConversation()).toBe(true);
+    expect(await app.getState().startNewConversation()).toMatchObject({ status: "done" });
     expect(await copy(activeDocument, session, "m1")).toBe(false);
-    expect(await app.getState().selectConversation(session)).toBe(true);
+    expect(await app.getState().selectConversation(session)).toMatchObject({ status: "done" });
     expect(await copy(activeDocument, session, "m1")).toBe(true);
     expect(device.clipboard.text).toBe("写一个开头");
   });
@@ -282,7 +283,7 @@ describe("conversations", () => {
     const deleting = app.getState().deleteConversation(conversation.activeSessionId);
     writes.release();
     await Promise.all([flushing, deleting]);
-    expect(await deleting).toBe(true);
+    expect(await deleting).toMatchObject({ status: "done" });
     await app.getState().flushPending();
 
     const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
@@ -299,7 +300,9 @@ describe("changes of a work", () => {
     const { activeDocument, workspaceTrees, reorderWorkspaceDocuments } = app.getState();
     const { projectId } = activeDocument ?? { projectId: "" };
     const request = { expectedDocumentIds: ["doc_gone"], documentIds: ["doc_gone"] };
-    expect(await reorderWorkspaceDocuments(projectId, "short", request)).toBe(false);
+    expect(await reorderWorkspaceDocuments(projectId, "short", request)).toMatchObject({
+      status: "failed",
+    });
     expect(app.getState()).toMatchObject({
       phase: "ready",
       isSwitchingWorkspace: false,
@@ -318,18 +321,18 @@ describe("changes of a work", () => {
       const edit = () => app.getState().updateDocument("他推开门。");
 
       if (time === "before the list is opened") edit();
-      const structure = await app.getState().loadWorkspaceLongStructure(projectId);
+      const structure = doneValue(await app.getState().loadWorkspaceLongStructure(projectId));
       if (time === "while it is open") edit();
       else await app.getState().flushPending(); // the author looks at another app
       const changed = await app
         .getState()
-        .mutateWorkspaceLongStructure(projectId, structure?.revision ?? "", {
+        .mutateWorkspaceLongStructure(projectId, structure.revision, {
           type: "create-worldbuilding",
           title: "门派",
           format: "list",
         });
       expect(app.getState().lastError).toBeNull();
-      expect(changed?.worldbuilding.map(({ title }) => title)).toContain("门派");
+      expect(doneValue(changed).worldbuilding.map(({ title }) => title)).toContain("门派");
 
       const restarted = composeApp(memoryPlatform({ disk: disk.afterPowerCut() }));
       await restarted.getState().initialize();
@@ -341,23 +344,23 @@ describe("changes of a work", () => {
     const app = await openApp("long");
     const { activeDocument, loadWorkspaceLongStructure, updateDocument } = app.getState();
     const projectId = activeDocument?.projectId ?? "";
-    const seen = (await loadWorkspaceLongStructure(projectId))?.revision ?? "";
+    const seen = doneValue(await loadWorkspaceLongStructure(projectId)).revision;
     const create = (title: string) =>
       app.getState().mutateWorkspaceLongStructure(projectId, seen, {
         type: "create-worldbuilding",
         title,
         format: "list",
       });
-    expect(await create("门派")).not.toBeNull();
+    expect(await create("门派")).toMatchObject({ status: "done" });
     updateDocument("他推开门。");
-    expect(await create("山川")).toBeNull();
+    expect(await create("山川")).toMatchObject({ status: "failed" });
     expect(app.getState()).toMatchObject({
       document: "他推开门。",
       lastError: { message: "长篇结构已在其他操作中更新，请刷新后重试。" },
     });
   });
 
-  test("what was written before the first work is at hand when that can't be made", async () => {
+  test("what was written before the first work stays open when that can't be made", async () => {
     const app = composeApp(device);
     await app.getState().initialize();
     app.getState().updateDocument("旧稿");
@@ -376,14 +379,16 @@ describe("changes of a work", () => {
     const app = await openApp("short");
     const { projectId } = app.getState().activeDocument ?? { projectId: "" };
     failOnceMoved();
-    expect(await app.getState().deleteWorkspaceProject(projectId, "short")).toBe(false);
+    expect(await app.getState().deleteWorkspaceProject(projectId, "short")).toMatchObject({
+      status: "failed",
+    });
     expect(app.getState()).toMatchObject({ activeDocument: null, lastError: { code: "storage" } });
     await app.getState().createWorkspace({ workspaceType: "short", title: "第二部" });
     expect(app.getState().workspaceTrees.map(({ label }) => label)).toEqual(["第二部"]);
   });
 });
 
-test("a preference that can't be saved drops out alone", async () => {
+test("a preference that can't be saved is rolled back alone", async () => {
   const app = await openApp("short");
   writes.failNext = "writeText";
   const first = app.getState().updatePreferences({ appearance: "dark" });
@@ -427,7 +432,7 @@ test("works stay in the author's order when one of them is renamed or deleted", 
 test("every refusal and every failure leaves the app free for the next change", async () => {
   const app = await openApp("short");
   const { projectId } = app.getState().activeDocument ?? { projectId: "" };
-  const plot = await app.getState().loadWorkspacePlotStructure(projectId, "short");
+  const plot = doneValue(await app.getState().loadWorkspacePlotStructure(projectId, "short"));
   const changes = [
     () => app.getState().createWorkspace({ workspaceType: "long", title: "新作" }),
     () => app.getState().renameWorkspaceProject(projectId, "short", "新名"),
@@ -435,7 +440,7 @@ test("every refusal and every failure leaves the app free for the next change", 
     () => app.getState().deleteConversation(app.getState().conversation.activeSessionId),
     () => app.getState().saveWorkspaceWritingContext(projectId, "short", "多用短句。"),
     () =>
-      app.getState().mutateWorkspacePlotStructure(projectId, "short", plot?.revision ?? 0, {
+      app.getState().mutateWorkspacePlotStructure(projectId, "short", plot.revision, {
         type: "create",
         title: "转折",
         description: "",
@@ -451,13 +456,15 @@ test("every refusal and every failure leaves the app free for the next change", 
 
   writes.hold();
   const renaming = app.getState().renameWorkspaceProject(projectId, "short", "新名");
-  expect(await app.getState().deleteWorkspaceProject(projectId, "short")).toBe(false);
+  expect(await app.getState().deleteWorkspaceProject(projectId, "short")).toEqual({
+    status: "busy",
+  });
   writes.release();
-  expect(await renaming).toBe(true);
+  expect(await renaming).toMatchObject({ status: "done" });
   expect(app.getState().workspaceTrees[0]?.label).toBe("新名");
 });
 
-/** The next folder reaches its place, and yet the device tells of a failure. */
+/** The next folder reaches its place, and yet the device reports a failure. */
 function failOnceMoved(): void {
   const { files } = device;
   const move = files.move.bind(files);

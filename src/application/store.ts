@@ -4,16 +4,19 @@ import { DEFAULT_MODEL_SETTINGS } from "@/domain/models/settings";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import type { Clipboard } from "@/platform/platform";
-import { type ConversationActions, createConversationActions } from "./conversation-actions";
-import { createDocumentActions, type DocumentActions } from "./document-actions";
-import { createPreferenceActions, type PreferenceActions } from "./preference-actions";
+import { INITIAL_BUSY_FLAGS } from "./busy-flags";
+import { type ConversationActions, createConversationActions } from "./conversation/actions";
+import { createDocumentActions, type DocumentActions } from "./documents/actions";
+import { WorkspaceGate } from "./gate";
+import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
 import { createWorkspacePersistenceCoordinator } from "./saving/workspace-persistence";
 import type { QuillmereService } from "./service";
-import { createStartupActions, type StartupActions } from "./startup-actions";
-import type { MarkStartup } from "./startup-diagnostics";
+import { createStartupActions, type StartupActions } from "./startup/actions";
+import type { MarkStartup } from "./startup/diagnostics";
 import type { AppState, StoreAccess } from "./state";
-import { EMPTY_CATALOG_VIEW_STATE, EMPTY_WORKSPACE_VIEW_STATE } from "./view-state";
-import { createWorkspaceActions, type WorkspaceActions } from "./workspace-actions";
+import { createWorkspaceActions, type WorkspaceActions } from "./workspace/actions";
+import { createWorkspaceReload } from "./workspace/reload";
+import { EMPTY_CATALOG_VIEW_STATE, EMPTY_WORKSPACE_VIEW_STATE } from "./workspace/view-state";
 
 export type AppActions = StartupActions &
   DocumentActions &
@@ -38,20 +41,22 @@ export function createAppStore(options: AppStoreOptions): AppStore {
     const store: StoreAccess = { get: getState, set: setState };
     const persistence = createWorkspacePersistenceCoordinator(store, service);
     const { documents, conversations } = persistence;
+    const reload = createWorkspaceReload({ store, service, persistence });
+    const gate = new WorkspaceGate(store, persistence, reload);
     return {
       ...initialState(createId(), now()),
       ...createStartupActions({ store, service, conversations, markStartup }),
       ...createDocumentActions({ store, service, persistence }),
-      ...createWorkspaceActions({ store, service, persistence }),
-      ...createConversationActions({ store, persistence, clipboard, createId, now }),
-      ...createPreferenceActions({ store, storage: service, documents }),
+      ...createWorkspaceActions({ store, gate, service }),
+      ...createConversationActions({ store, gate, conversations, clipboard, createId, now }),
+      ...createPreferenceActions({ store, service, documents }),
     };
   });
 }
 
 function initialState(sessionId: string, now: string): AppState {
   return {
-    phase: "booting",
+    ...INITIAL_BUSY_FLAGS,
     document: DEFAULT_DOCUMENT,
     saveState: "saved",
     conversation: createEmptyConversation(now, "", sessionId),
@@ -61,7 +66,6 @@ function initialState(sessionId: string, now: string): AppState {
     ...EMPTY_CATALOG_VIEW_STATE,
     modelSettings: DEFAULT_MODEL_SETTINGS,
     preferences: DEFAULT_USER_PREFERENCES,
-    isSwitchingWorkspace: false,
     lastError: null,
     recoveryWarnings: [],
   };

@@ -10,8 +10,3 @@ export function useAppStore<Value>(select: (state: AppState & AppActions) => Val
 
 /** The state at this very moment, for handlers that run after something was awaited. */
 export const currentState = runningApp.getState;
-
-/** What the store says about its last failure, for an action that has just answered "no". */
-export function reasonOr(fallback: string): string {
-  return currentState().lastError?.message ?? fallback;
-}

@@ -10,7 +10,7 @@ import type { NewProject } from "@/storage/workspace/project-creation";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { newScript, newStory } from "./books";
 import { storageOn } from "./storage";
-import { newNovel, workspaceOn } from "./workspace";
+import { appStorageOn, newNovel, workspaceOn } from "./workspace";
 
 export interface Deed {
   before(device: Platform): Promise<unknown>;
@@ -43,7 +43,7 @@ export const DEEDS: Readonly<Record<string, Deed>> = {
   "adding a plot stage": {
     before: (device) => workspaceOn(device).createProject(STORY),
     async deed(device) {
-      const { changes } = workspaceOn(device).projects;
+      const { changes } = appStorageOn(device);
       const { revision } = await changes.loadBookPlotStructure(STORY.projectId, "short");
       const stage = { type: "create", title: ADDED, description: "转折" } as const;
       await changes.mutateBookPlotStructure(STORY.projectId, "short", revision, stage);
@@ -54,7 +54,7 @@ export const DEEDS: Readonly<Record<string, Deed>> = {
   "adding to a novel's world": {
     before: (device) => workspaceOn(device).createProject(NOVEL),
     async deed(device) {
-      const { changes } = workspaceOn(device).projects;
+      const { changes } = appStorageOn(device);
       const { revision } = await changes.loadLongStructure(NOVEL.projectId);
       const category = { type: "create-worldbuilding", title: ADDED, format: "text" } as const;
       await changes.mutateLongStructure(NOVEL.projectId, revision, category);

@@ -1,30 +1,16 @@
+import { type AppStorage, composeStorage } from "@/application/compose-storage";
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import type { Platform } from "@/platform/platform";
-import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
-import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
-import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
-import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
 import { newStory } from "./books";
-import { storageOn } from "./storage";
 
 const NOW = "2026-01-01T08:00:00.000Z";
 
-/** The whole workspace of a device, as a start of the app builds it. */
-export function workspaceOn({ files, clock, random }: Platform): CompositeWorkspaceRepository {
-  const { backend } = storageOn({ files, clock, random });
-  const device = { backend, clock, random };
-  return new CompositeWorkspaceRepository({
-    backend,
-    projects: new ProjectWorkspaceRepository({
-      ...device,
-      scheduleIdleWork: () => {},
-      markStartup: () => {},
-    }),
-    legacy: new FileWorkspaceRepository(device),
-    importMarker: new LegacyWorkspaceImportMarker(backend),
-    now: () => NOW,
-  });
+/** The whole storage of a device, as a start of the app builds it. */
+export function appStorageOn(device: Platform): AppStorage {
+  return composeStorage(device, { scheduleIdleWork: () => {}, markStartup: () => {} });
 }
+
+export const workspaceOn = (device: Platform) => appStorageOn(device).workspace;
 
 export const newNovel = () =>
   createLongProjectTemplate({ projectId: "longbook_sea", title: "灯塔", genre: "悬疑", now: NOW });

@@ -34,8 +34,8 @@ beforeEach(() => {
   const write = ({ activeSessionId: id }: Conversation) =>
     new Promise<void>((land, fail) => writes.push({ id, land, fail }));
   saving = new ConversationPersistence(store, {
-    saveConversation: write,
-    saveWorkspaceConversation: (_, conversation) => write(conversation),
+    root: { saveConversation: write },
+    documents: { saveConversation: (_, conversation) => write(conversation) },
   });
 });
 afterEach(() => void vi.useRealTimers());

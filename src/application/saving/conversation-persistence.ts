@@ -1,3 +1,4 @@
+import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
@@ -16,19 +17,15 @@ export interface ConversationSaveItem {
 }
 
 export interface ConversationStorage {
-  saveConversation(conversation: Conversation, options?: ConversationRewrite): Promise<void>;
-  saveWorkspaceConversation(
-    projectId: string,
-    conversation: Conversation,
-    options?: ConversationRewrite,
-  ): Promise<void>;
+  readonly root: Pick<QuillmereService["root"], "saveConversation">;
+  readonly documents: Pick<QuillmereService["documents"], "saveConversation">;
 }
 
 /**
  * Keeps conversations on disk while replies stream into them.
  *
- * Whether one needs writing is told by its identity, never by comparing messages. When a conversation
- * is replaced or given up, its epoch rises, and saves captured before can no longer bring it back.
+ * Whether one needs writing is decided by its identity, never by comparing messages. When a conversation
+ * is replaced or abandoned, its epoch rises, and saves captured before can no longer bring it back.
  */
 export class ConversationPersistence {
   private readonly pending = new Map<string, ConversationSaveItem>();
@@ -38,7 +35,7 @@ export class ConversationPersistence {
   private baseline: ConversationSaveItem | null = null;
   private beingWritten: ConversationSaveItem | null = null;
   private running: Promise<void> | null = null;
-  private readonly laterSave = createPersistenceSchedule(() => {
+  private readonly debounce = createPersistenceSchedule(() => {
     this.drain().catch(() => {}); // the save state shows it
   }, CONVERSATION_SAVE_DELAY_MS);
 
@@ -54,7 +51,7 @@ export class ConversationPersistence {
   }
 
   scheduleConversation(item: ConversationSaveItem): void {
-    if (this.queue(item)) this.laterSave.schedule();
+    if (this.queue(item)) this.debounce.schedule();
   }
 
   /** Completes when the conversation is on disk; one that is there unchanged is not written. */
@@ -68,7 +65,7 @@ export class ConversationPersistence {
     if (this.queue(item, "even when unchanged")) await this.drainNow(keyOf(item.projectId));
   }
 
-  /** Tells what was just loaded, so that it is not written back. */
+  /** Records what was just loaded, so that it is not written back. */
   acceptLoadedConversation(item: ConversationSaveItem): void {
     const mayChange = this.running !== null || this.pending.has(keyOf(item.projectId));
     if (!mayChange) this.baseline = item;
@@ -80,7 +77,7 @@ export class ConversationPersistence {
     const key = keyOf(item.projectId);
     const epoch = this.nextEpoch(item.projectId);
     this.beingReplaced.add(key);
-    this.laterSave.cancel();
+    this.debounce.cancel();
     this.pending.set(key, { ...item, epoch });
     this.report(item, "unsaved");
     try {
@@ -95,7 +92,7 @@ export class ConversationPersistence {
     this.nextEpoch(projectId);
     this.pending.delete(keyOf(projectId));
     this.forgetBaseline(projectId);
-    this.laterSave.cancel();
+    this.debounce.cancel();
   }
 
   /** Puts back a conversation whose replacement failed; the next save writes it. */
@@ -103,7 +100,7 @@ export class ConversationPersistence {
     const epoch = this.nextEpoch(item.projectId);
     this.pending.set(keyOf(item.projectId), { ...item, epoch });
     this.forgetBaseline(item.projectId);
-    this.laterSave.cancel();
+    this.debounce.cancel();
   }
 
   private queue(item: ConversationSaveItem, unchanged?: "even when unchanged"): boolean {
@@ -122,7 +119,7 @@ export class ConversationPersistence {
 
   /** A drain that runs already may have begun without what is pending now. */
   private async drainNow(key: string): Promise<void> {
-    this.laterSave.cancel();
+    this.debounce.cancel();
     const earlier = this.running;
     await this.drain();
     if (earlier !== null && this.pending.has(key)) await this.drain();
@@ -131,7 +128,7 @@ export class ConversationPersistence {
   private drain(): Promise<void> {
     if (this.running !== null) return this.running;
     if (this.pending.size === 0) return Promise.resolve();
-    this.laterSave.cancel();
+    this.debounce.cancel();
     this.running = Promise.resolve()
       .then(() => this.writePending())
       .finally(() => {
@@ -164,13 +161,13 @@ export class ConversationPersistence {
       }
       this.confirm(key, item);
     }
-    if (this.pending.size > 0) this.laterSave.schedule();
+    if (this.pending.size > 0) this.debounce.schedule();
   }
 
   private write({ projectId, conversation, writeOptions }: ConversationSaveItem): Promise<void> {
     return projectId === null
-      ? this.storage.saveConversation(conversation, writeOptions)
-      : this.storage.saveWorkspaceConversation(projectId, conversation, writeOptions);
+      ? this.storage.root.saveConversation(conversation, writeOptions)
+      : this.storage.documents.saveConversation(projectId, conversation, writeOptions);
   }
 
   private confirm(key: string, written: ConversationSaveItem): void {
@@ -181,7 +178,7 @@ export class ConversationPersistence {
     this.report(written, isBehind ? "unsaved" : "saved");
   }
 
-  /** Takes along what was said during the write. */
+  /** Queues the changes made during the write. */
   private catchUp(written: ConversationSaveItem): void {
     const key = keyOf(written.projectId);
     if (this.beingReplaced.has(key) || !this.hasMovedOn(written)) return;

@@ -1,11 +1,11 @@
+import type { QuillmereService } from "@/application/service";
+import type { StoreAccess } from "@/application/state";
 import {
   sameWorkspaceDocument,
   workspaceDocumentKey,
   workspaceSelectionIsReadOnly,
-} from "@/application/document-selection";
-import type { StoreAccess } from "@/application/state";
+} from "@/application/workspace/document-selection";
 import { toAppError } from "@/domain/core/app-error";
-import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   digestOf,
   type UnsavedText,
@@ -17,8 +17,8 @@ export type DocumentSaveItem = UnsavedText;
 
 export interface DocumentStorage {
   readonly textJournal: Pick<UnsavedTextJournal, "keep" | "forget">;
-  saveDocument(content: string): Promise<void>;
-  saveWorkspaceDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void>;
+  readonly root: Pick<QuillmereService["root"], "saveDocument">;
+  readonly documents: Pick<QuillmereService["documents"], "save">;
 }
 
 /**
@@ -35,7 +35,7 @@ export class DocumentPersistence {
   private onDisk: readonly [known: string] | readonly [known: string, tried: string] = [""];
   /** The digests of the writes between those two: one that failed may have landed all the same. */
   private readonly failedWrites = new Set<string>();
-  private hasUnsavedTextJournal = false;
+  private hasJournalEntry = false;
 
   constructor(
     private readonly store: StoreAccess,
@@ -47,7 +47,7 @@ export class DocumentPersistence {
     return { selection: activeDocument, content: document };
   }
 
-  /** Tells the text that the author begins to change. */
+  /** Records the stored text at the start of an edit. */
   acceptStoredText(text: string): void {
     this.onDisk = [text];
     this.failedWrites.clear();
@@ -60,7 +60,7 @@ export class DocumentPersistence {
     }
     this.queue(item);
     const saveState = this.running !== null ? "saving" : "unsaved";
-    // Every letter comes by here, and each change of the state asks all who look at it.
+    // Runs on every keystroke, and each state change calls all subscribers.
     if (this.store.get().saveState !== saveState) this.store.set({ saveState });
     this.autoSave.schedule();
   }
@@ -85,7 +85,7 @@ export class DocumentPersistence {
   journalAndFlush(): Promise<void> {
     const item = this.captureDocument();
     this.storage.textJournal.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
-    this.hasUnsavedTextJournal = true;
+    this.hasJournalEntry = true;
     return this.flushDocument(item);
   }
 
@@ -129,8 +129,8 @@ export class DocumentPersistence {
       set({ saveState: "error", lastError: toAppError(failure) });
       throw failure;
     }
-    if (this.hasUnsavedTextJournal) this.storage.textJournal.forget();
-    this.hasUnsavedTextJournal = false;
+    if (this.hasJournalEntry) this.storage.textJournal.forget();
+    this.hasJournalEntry = false;
     if (get().saveState !== "unsaved") set({ saveState: "saved" });
   }
 
@@ -139,9 +139,9 @@ export class DocumentPersistence {
     if (failed !== undefined) this.failedWrites.add(digestOf(failed));
     this.onDisk = [known, content];
     if (selection === null) {
-      await this.storage.saveDocument(content);
+      await this.storage.root.saveDocument(content);
     } else if (!workspaceSelectionIsReadOnly(this.store.get().workspaceTrees, selection)) {
-      await this.storage.saveWorkspaceDocument(selection, content);
+      await this.storage.documents.save(selection, content);
     }
     this.acceptStoredText(content);
   }

@@ -5,7 +5,7 @@ export interface PersistenceSchedule {
   cancel(): void;
 }
 
-/** Fires once the changes pause for the delay, and at the latest two seconds after the first. */
+/** A debounce: fires once the changes pause for the delay, and at the latest two seconds after the first. */
 export function createPersistenceSchedule(fire: () => void, delay = 500): PersistenceSchedule {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let first = 0;
@@ -23,7 +23,7 @@ export function createPersistenceSchedule(fire: () => void, delay = 500): Persis
   return {
     schedule() {
       latest = performance.now();
-      if (timer !== undefined) return; // it looks again when it wakes: a letter need not set it anew
+      if (timer !== undefined) return; // it rechecks the time when it fires, so a keystroke need not reset it
       first = latest;
       timer = setTimeout(wake, delay);
     },

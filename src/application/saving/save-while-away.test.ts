@@ -111,7 +111,7 @@ describe("last words", () => {
       for (const [name, text] of noted) disk.notes.set(name, text); // as a power cut may leave them
     });
     expect(document).toBe("新话");
-    const file = recoveryWarnings.join().match(/last-words-\w+\.md/)?.[0];
+    const file = recoveryWarnings[0]?.message.match(/last-words-\w+\.md/)?.[0];
     expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("旧话");
     expect((await restart()).recoveryWarnings).toEqual([]);
   });
@@ -137,7 +137,7 @@ describe("last words", () => {
     });
     expect(full).toMatchObject({
       phase: "ready",
-      recoveryWarnings: [expect.stringContaining("暂时无法保存")],
+      recoveryWarnings: [{ message: expect.stringContaining("暂时无法保存") }],
     });
     expect((await restart()).document).toBe("他推开");
   });
@@ -157,7 +157,7 @@ describe("last words", () => {
     await wait(0);
     const { document, recoveryWarnings } = await restart();
     expect(document).toBe("后来");
-    const file = recoveryWarnings.join().match(/last-words-\w+\.md/)?.[0];
+    const file = recoveryWarnings[0]?.message.match(/last-words-\w+\.md/)?.[0];
     expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("他推开");
     expect(disk.notes.size).toBe(0);
   });

@@ -2,8 +2,8 @@ import type { AppStore } from "@/application/store";
 import type { AppLifecycle } from "@/platform/platform";
 
 /**
- * Saves everything when the app leaves the foreground, and at once whatever it is told afterwards: a
- * field may hand over its last letter later than the app hears of the end, and no timer fires then.
+ * Saves everything when the app leaves the foreground, and every later edit at once: a field may
+ * report its last keystroke after the lifecycle event, and no timer fires in the background.
  */
 export function saveWhileAway(store: AppStore, lifecycle: AppLifecycle): void {
   const save = () => void store.getState().flushPending();

@@ -2,7 +2,7 @@ import type { StoreAccess } from "@/application/state";
 import { ConversationPersistence, type ConversationStorage } from "./conversation-persistence";
 import { DocumentPersistence, type DocumentStorage } from "./document-persistence";
 
-/** What the author writes and says, on its way to the disk. */
+/** The debounced saving of the open document and its conversation. */
 export interface WorkspacePersistence {
   readonly documents: DocumentPersistence;
   readonly conversations: ConversationPersistence;

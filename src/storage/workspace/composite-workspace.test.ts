@@ -7,7 +7,7 @@ import type { DeviceFiles, Platform } from "@/platform/platform";
 import { newScript, newStory } from "../../../tests/support/books";
 import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
 import { storageOn, textsIn } from "../../../tests/support/storage";
-import { newNovel, putWorks, workspaceOn } from "../../../tests/support/workspace";
+import { appStorageOn, newNovel, putWorks, workspaceOn } from "../../../tests/support/workspace";
 
 const SECTION = newStory().initialDocument;
 const CHAPTER = newNovel().initialDocument;
@@ -26,16 +26,16 @@ beforeEach(async () => {
 });
 
 async function start(on: Platform = device) {
-  const workspace = workspaceOn(on);
+  const { workspace, changes } = appStorageOn(on);
   const { workspace: view, document, conversation, recoveryWarnings } = await workspace.bootstrap();
   return {
     workspace,
     documents: workspace.projects.documents,
-    changes: workspace.projects.changes,
+    changes,
     document,
     conversation,
     // The time and number at the end of a backup's name are another matter.
-    warnings: recoveryWarnings.map((warning) => warning.replace(/(corrupt)-[\w-]+/, "$1")),
+    warnings: recoveryWarnings.map(({ message }) => message.replace(/(corrupt)-[\w-]+/, "$1")),
     works: view?.trees.map(({ label }) => label) ?? [],
     open: view?.activeDocument.title,
   };
@@ -84,8 +84,8 @@ describe("what is damaged is told and kept, and every other work opens", () => {
       file: `${STORY}/quillmere.json`,
       works: ["灯塔"],
       warnings: [
-        `无效作品清单已备份：${STORY}/quillmere.json.corrupt`,
         "创作空间及技能/素材注册表已根据项目清单自动同步。",
+        `无效作品清单已备份：${STORY}/quillmere.json.corrupt`,
       ],
     },
     ...["quillmere.json", "long/index.json", "transactions/long-project-intent.json"].map(
@@ -93,8 +93,8 @@ describe("what is damaged is told and kept, and every other work opens", () => {
         file: `${NOVEL}/${file}`,
         works: ["雨夜"],
         warnings: [
-          expect.any(String),
           "长篇注册表已根据项目索引自动同步。",
+          expect.any(String),
           lost,
           opened("人物设计"),
         ],
@@ -338,7 +338,7 @@ testEveryFault("a work is made whole or not at all", {
 
 testEveryFault("a work is deleted whole or not at all", {
   before: putWorks,
-  deed: async (on) => workspaceOn(on).projects.changes.deleteProject("longbook_sea", "long"),
+  deed: async (on) => appStorageOn(on).changes.deleteProject("longbook_sea", "long"),
   async after(on, confirmed) {
     const { works, open } = await start(on);
     if (confirmed) expect(works).toEqual(["雨夜"]);
@@ -410,10 +410,10 @@ testEveryFault("the text of the first versions becomes a work", {
   before: (on) => storageOn(on).backend.write("document.md", "她推开门。"),
   deed: (on) => start(on),
   async after(on) {
-    const { works, workspace } = await start(on);
+    const { works, changes } = await start(on);
     expect(works).toEqual(["旧版文稿"]);
     expect(await storageOn(on).backend.read(OLD_SECTION)).toBe("她推开门。");
-    await workspace.projects.changes.deleteProject("book_legacy", "short");
+    await changes.deleteProject("book_legacy", "short");
     expect((await start(on)).works).toEqual([]);
   },
 });

@@ -3,6 +3,7 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { createLegacyShortProjectTemplate } from "@/domain/templates/book-template";
+import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { type LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./legacy/import";
@@ -89,13 +90,13 @@ export class CompositeWorkspaceRepository {
   private async openWorkspace(): Promise<WorkspaceBootstrap> {
     const { backend, legacy } = this.options;
     const { settings, firstText, works } = await this.loadAtStart();
-    const warnings = [...settings.recoveryWarnings, ...works.recoveryWarnings];
+    const warnings = [...settings.recoveryWarnings.map(recoveryWarning), ...works.recoveryWarnings];
 
     const catalogLibraries = await this.projects.libraries
       .bootstrap({ registry: works.catalog.registry, catalogScan: works.catalogScan })
       .catch((failure) => {
         const warning = "技能库或素材库初始化失败，已跳过损坏项。";
-        warnings.push(wrapStorageError(failure, warning).message);
+        warnings.push(recoveryWarning(wrapStorageError(failure, warning).message));
         return undefined;
       });
 
@@ -105,7 +106,7 @@ export class CompositeWorkspaceRepository {
       works.catalog.projects,
       workspaceCreationDefaults,
     );
-    warnings.push(...synced.warnings);
+    warnings.push(...synced.warnings.map(recoveryWarning));
     const preferences = { ...settings.preferences, workspaceCreationDefaults: synced.defaults };
     if (synced.defaults !== workspaceCreationDefaults) {
       await legacy.savePreferences(preferences).catch(() => {}); // the next start finds them again
@@ -189,7 +190,10 @@ export class CompositeWorkspaceRepository {
 }
 
 function withImportWarning(works: ProjectWorkspaceLoad, failure: unknown): ProjectWorkspaceLoad {
-  return { ...works, recoveryWarnings: [importWarning(failure), ...works.recoveryWarnings] };
+  return {
+    ...works,
+    recoveryWarnings: [recoveryWarning(importWarning(failure)), ...works.recoveryWarnings],
+  };
 }
 
 /** Why the old document is not among the works yet. Each start tries again. */

@@ -4,6 +4,7 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
+import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 
 /** What the storage hands to the app after it opened, created or reloaded something. */
@@ -18,7 +19,7 @@ export interface WorkspaceContentLoad {
   readonly workspace: WorkspaceView;
   readonly document: string;
   readonly conversation: Conversation;
-  readonly recoveryWarnings: readonly string[];
+  readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
 /** The whole workspace at the start. Without any work there is only the text of the first start. */
@@ -29,5 +30,5 @@ export interface WorkspaceBootstrap {
   readonly modelSettings: ModelSettings;
   readonly preferences: UserPreferences;
   readonly catalogLibraries?: CatalogLibrarySnapshot;
-  readonly recoveryWarnings: readonly string[];
+  readonly recoveryWarnings: readonly RecoveryWarning[];
 }

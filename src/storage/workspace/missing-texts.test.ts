@@ -28,7 +28,9 @@ test("a novel whose texts are gone is not searched one by one, and the one that 
 
   const last = await startWith(BODIES.slice(-1));
   expect(last.document).toBe("还在。");
-  expect(last.recoveryWarnings.slice(3)).toEqual(["已自动打开可用作品文档：第 200 章。"]);
+  expect(last.recoveryWarnings.slice(3)).toEqual([
+    { kind: "recovery", message: "已自动打开可用作品文档：第 200 章。" },
+  ]);
   expect(last.calls.length).toBeLessThan(BODIES.length);
 });
 

@@ -6,6 +6,11 @@ import {
   toWorkspaceProjectSummary,
   type WorkspaceProjectSummary,
 } from "@/domain/workspace/project-summaries";
+import {
+  type RecoveryWarning,
+  recoveryWarning,
+  registrySyncWarning,
+} from "@/domain/workspace/recovery-warning";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 import type { BookProjectRepository } from "@/storage/books/repository";
@@ -25,7 +30,7 @@ export interface ProjectWorkspaceLoad {
   readonly catalog: WorkspaceCatalogSnapshot;
   readonly trees: readonly WorkspaceTreeNode[];
   readonly active: ActiveSelection | null;
-  readonly recoveryWarnings: readonly string[];
+  readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
 export interface ProjectBootstrapOptions extends ProjectRecoveryOptions {
@@ -60,6 +65,7 @@ async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectW
 
   let works = await registries.bootstrap();
   warnings.push(...works.warnings);
+  const syncNotices = [...works.syncNotices];
   markStartup("registry-ready");
   const stored = await sessions.load();
   warnings.push(...stored.warnings);
@@ -67,6 +73,7 @@ async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectW
   if (await recoverProjects(projectSummaries(works.registry), options, warnings)) {
     works = await registries.bootstrap();
     warnings.push(...works.warnings);
+    syncNotices.push(...works.syncNotices);
   }
   const { registry, catalogScan } = works;
   const projects = projectSummaries(registry);
@@ -85,7 +92,7 @@ async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectW
     catalog: { schemaVersion: 1, registry, projects, session },
     trees,
     active,
-    recoveryWarnings: warnings,
+    recoveryWarnings: [...syncNotices.map(registrySyncWarning), ...warnings.map(recoveryWarning)],
   };
 }
 

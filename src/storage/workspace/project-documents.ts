@@ -6,6 +6,7 @@ import {
   type WorkspaceDocumentSelection,
   type WorkspaceType,
 } from "@/domain/core/workspace-records";
+import { type RecoveryWarning, recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { WorkspaceSession } from "@/domain/workspace/session";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
 import type { BookProjectRepository } from "@/storage/books/repository";
@@ -24,7 +25,7 @@ import {
 export interface SelectedDocument {
   readonly session: WorkspaceSession;
   readonly active: ActiveSelection;
-  readonly recoveryWarnings: readonly string[];
+  readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
 export interface ProjectDocumentsOptions extends ProjectLocks {
@@ -54,7 +55,7 @@ export class ProjectDocumentCoordinator {
         return this.load(selection);
       });
       const session = await sessions.save(selectedSession(selection, now()));
-      return { session, active, recoveryWarnings: warnings };
+      return { session, active, recoveryWarnings: warnings.map(recoveryWarning) };
     });
   }
 

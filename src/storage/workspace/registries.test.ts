@@ -33,7 +33,8 @@ async function putWork({ files }: Platform, id: string): Promise<void> {
 /** Starts the app anew on the device, as far as the registries go. */
 async function start(device: Platform) {
   const storage = registriesOn(device);
-  const { registry, warnings } = await storage.registries.bootstrap();
+  const { registry, syncNotices, ...load } = await storage.registries.bootstrap();
+  const warnings = [...load.warnings, ...syncNotices];
   const ids = [...registry.catalog.projects, ...registry.longProjects.projects].map(({ id }) => id);
   return { ...storage, registry, warnings, ids };
 }

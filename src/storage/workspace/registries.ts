@@ -55,6 +55,8 @@ export interface RegistryLoad {
   readonly registry: WorkspaceProjectRegistry;
   readonly catalogScan: CatalogScan;
   readonly warnings: readonly string[];
+  /** Which registries were changed to match the folders. */
+  readonly syncNotices: readonly string[];
 }
 
 /**
@@ -90,7 +92,12 @@ export class RegistryRepository {
       const found = await this.findProjects(warnings);
       const catalog = await this.reconcileCatalog(null, found, warnings);
       const longProjects = await this.reconcileLong(null, found, warnings);
-      return { registry: { catalog, longProjects }, catalogScan: found.catalogScan, warnings };
+      return {
+        registry: { catalog, longProjects },
+        catalogScan: found.catalogScan,
+        warnings,
+        syncNotices: [],
+      };
     });
   }
 
@@ -187,7 +194,12 @@ export class RegistryRepository {
     const catalog = await this.reconcileCatalog(storedCatalog, found, warnings);
     const longProjects = await this.reconcileLong(storedNovels, found, warnings);
     await marketplace.finish(install);
-    return { registry: { catalog, longProjects }, catalogScan: found.catalogScan, warnings };
+    const registry = { catalog, longProjects };
+    const syncNotices = [
+      ...catalogSyncNotice(storedCatalog, catalog),
+      ...novelSyncNotice(storedNovels, longProjects),
+    ];
+    return { registry, catalogScan: found.catalogScan, warnings, syncNotices };
   }
 
   private async findProjects(warnings: string[]): Promise<FoundProjects> {
@@ -203,33 +215,23 @@ export class RegistryRepository {
     return { books, novels, libraries, catalogScan };
   }
 
-  private async reconcileCatalog(
+  private reconcileCatalog(
     stored: CatalogRegistry | null,
     { books, libraries }: FoundProjects,
     warnings: string[],
   ): Promise<CatalogRegistry> {
     const projects = mergeProjectOrder(stored?.projects ?? [], books);
     const libraryProjects = mergeLibraryProjectOrder(stored?.libraryProjects ?? [], libraries);
-    const catalog = await this.catalogFile.follow(stored, { projects, libraryProjects }, warnings);
-    const hasChanged =
-      stored !== null &&
-      (projectIdentityChanged(stored.projects, catalog.projects) ||
-        libraryIdentityChanged(stored.libraryProjects, catalog.libraryProjects));
-    if (hasChanged) warnings.push("创作空间及技能/素材注册表已根据项目清单自动同步。");
-    return catalog;
+    return this.catalogFile.follow(stored, { projects, libraryProjects }, warnings);
   }
 
-  private async reconcileLong(
+  private reconcileLong(
     stored: LongProjectRegistry | null,
     { novels }: FoundProjects,
     warnings: string[],
   ): Promise<LongProjectRegistry> {
     const projects = mergeProjectOrder(stored?.projects ?? [], novels);
-    const registry = await this.novelFile.follow(stored, projects, warnings);
-    if (stored && projectIdentityChanged(stored.projects, registry.projects)) {
-      warnings.push("长篇注册表已根据项目索引自动同步。");
-    }
-    return registry;
+    return this.novelFile.follow(stored, projects, warnings);
   }
 
   private writeLibraries(
@@ -252,4 +254,20 @@ interface FoundProjects {
   readonly novels: readonly LongProjectSummary[];
   readonly libraries: readonly CatalogProjectRegistration[];
   readonly catalogScan: CatalogScan;
+}
+
+function catalogSyncNotice(stored: CatalogRegistry | null, present: CatalogRegistry): string[] {
+  const hasChanged =
+    stored !== null &&
+    (projectIdentityChanged(stored.projects, present.projects) ||
+      libraryIdentityChanged(stored.libraryProjects, present.libraryProjects));
+  return hasChanged ? ["创作空间及技能/素材注册表已根据项目清单自动同步。"] : [];
+}
+
+function novelSyncNotice(
+  stored: LongProjectRegistry | null,
+  present: LongProjectRegistry,
+): string[] {
+  const hasChanged = stored !== null && projectIdentityChanged(stored.projects, present.projects);
+  return hasChanged ? ["长篇注册表已根据项目索引自动同步。"] : [];
 }

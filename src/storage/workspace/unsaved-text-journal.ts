@@ -6,6 +6,7 @@ import {
   type WorkspaceDocumentSelection,
   workspaceDocumentSelectionSchema,
 } from "@/domain/core/workspace-records";
+import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { InstantNotes } from "@/platform/platform";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { NotedRecord } from "@/storage/files/noted-record";
@@ -90,7 +91,8 @@ export class UnsavedTextJournal {
       this.waiting = [...this.waiting, noted];
       warning = "上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。";
     }
-    return { ...opened, recoveryWarnings: [...new Set([...opened.recoveryWarnings, warning])] };
+    const others = opened.recoveryWarnings.filter(({ message }) => message !== warning);
+    return { ...opened, recoveryWarnings: [...others, recoveryWarning(warning)] };
   }
 }
 

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { isBlocked } from "@/application/busy-flags";
 import { runningApp } from "@/application/running-app";
 import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 
@@ -25,7 +26,7 @@ const app = runningApp.getState;
 export const workspaceText: EditedText = {
   content: () => app().document,
   documentKey: () => workspaceTextKey(app().activeDocument),
-  isBusy: () => app().isSwitchingWorkspace,
+  isBusy: () => isBlocked(app(), "typing"),
   isReadOnly() {
     const { activeDocument: open, workspaceTrees } = app();
     return (

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { Keyboard, Text, View } from "react-native";
+import { isBlocked } from "@/application/busy-flags";
 import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
@@ -40,7 +41,7 @@ export function EditorScreen({ active, focusRequest = 0 }: EditorScreenProps) {
   const activeDocument = useAppStore((app) => app.activeDocument);
   const catalog = useAppStore((app) => app.workspaceCatalog);
   const trees = useAppStore((app) => app.workspaceTrees);
-  const isSwitching = useAppStore((app) => app.isSwitchingWorkspace);
+  const isSwitching = useAppStore((app) => isBlocked(app, "typing"));
   const defaultMode = useAppStore((app) => app.preferences.defaultTextViewMode);
   const { colors } = useTheme();
   const reading = useReadingTypography().editor;
@@ -182,7 +183,10 @@ function useFocusRequests({
 function useRecoveryWarnings(active: boolean): void {
   const { showWarning } = useAppToast();
   const recoveryWarnings = useAppStore((app) => app.recoveryWarnings);
-  const warnings = recoveryWarnings.filter((text) => !text.includes("自动同步")).join("\n");
+  const warnings = recoveryWarnings
+    .filter(({ kind }) => kind !== "registry-sync")
+    .map(({ message }) => message)
+    .join("\n");
   useEffect(() => {
     if (active && warnings !== "") showWarning(warnings);
   }, [active, warnings, showWarning]);

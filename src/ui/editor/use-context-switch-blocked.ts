@@ -1,4 +1,4 @@
-import { canChangeWorkspace } from "@/application/state";
+import { canChangeWorkspace } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 
 /** Whether the author has to wait before going to another text, or changing what the works hold. */

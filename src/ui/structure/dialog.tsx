@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { ActivityIndicator, StyleSheet, Text, View } from "react-native";
+import { isChangeInProgress } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { ModalLayer } from "@/ui/kit/modals/layer";
@@ -27,7 +28,7 @@ export function StructureDialog({
 }: StructureDialogProps) {
   const { colors } = useTheme();
   const styles = useStructureStyles();
-  const busy = useAppStore((app) => app.isSwitchingWorkspace);
+  const busy = useAppStore(isChangeInProgress);
   const looksBusy = useLasting(busy); // in a long novel, a moved row is a while in coming
   const title = `${projectTitle} · 结构管理`;
   const close = () => {

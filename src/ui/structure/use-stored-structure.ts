@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { reasonOr } from "@/ui/app-store";
+import { failureMessage, type Outcome } from "@/application/outcome";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useKeptFocus } from "./use-kept-focus";
 
 interface StoredStructure<Snapshot> {
-  readonly read: () => Promise<Snapshot | null>;
+  readonly read: () => Promise<Outcome<Snapshot>>;
   /** Told when the store gives no reason of its own. */
   readonly unreadable: string;
   readonly refused: string;
@@ -26,9 +26,9 @@ export function useStoredStructure<Snapshot>({
   const changing = useRef(false); // two taps can come before the buttons are drawn disabled
 
   const start = useEffectEvent(read);
-  const show = useEffectEvent((stored: Snapshot | null) => {
-    setSnapshot(stored);
-    if (stored === null) showError(reasonOr(unreadable));
+  const show = useEffectEvent((stored: Outcome<Snapshot>) => {
+    if (stored.status === "done") setSnapshot(stored.value);
+    else showError(failureMessage(stored, unreadable));
   });
   useEffect(() => {
     let open = true;
@@ -42,7 +42,7 @@ export function useStoredStructure<Snapshot>({
 
   /** Tells the author how it went; true when the change is stored. */
   async function change(
-    write: (snapshot: Snapshot) => Promise<Snapshot | null>,
+    write: (snapshot: Snapshot) => Promise<Outcome<Snapshot>>,
     success: string,
     refusal = refused,
   ): Promise<boolean> {
@@ -53,11 +53,11 @@ export function useStoredStructure<Snapshot>({
     const changed = await write(snapshot);
     changing.current = false;
     setPending(false);
-    if (changed === null) {
-      showError(reasonOr(refusal));
+    if (changed.status !== "done") {
+      showError(failureMessage(changed, refusal));
       return false;
     }
-    setSnapshot(changed);
+    setSnapshot(changed.value);
     showSuccess(success);
     return true;
   }

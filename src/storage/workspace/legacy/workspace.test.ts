@@ -9,9 +9,10 @@ import type { Platform } from "@/platform/platform";
 import { faultyFiles, testEveryFault } from "../../../../tests/support/faults";
 import { smallBook } from "../../../../tests/support/small-book";
 import { storageOn, textsIn } from "../../../../tests/support/storage";
+import { appStorageOn } from "../../../../tests/support/workspace";
 import { LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./import";
 import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
-import { FileWorkspaceRepository } from "./workspace";
+import type { FileWorkspaceRepository } from "./workspace";
 
 const THEN = "2026-01-01T00:00:00.000Z";
 const MODEL = {
@@ -45,7 +46,7 @@ async function put(device: Platform, files: Readonly<Record<string, string>>): P
 }
 
 function legacyOn(device: Platform): FileWorkspaceRepository {
-  return new FileWorkspaceRepository({ ...device, ...storageOn(device) });
+  return appStorageOn(device).legacy;
 }
 
 function text(value: unknown): string {

@@ -3,12 +3,10 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
-import type { Clock, Random } from "@/platform/platform";
-import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { WORKSPACE_ROOT } from "@/storage/files/backend/file-tree-paths";
-import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { operationIds } from "@/storage/files/operation-ids";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import {
   MODEL_FILE_NAME,
@@ -29,6 +27,13 @@ export interface WorkspaceSettings {
 export interface LegacyWorkspace extends WorkspaceSettings {
   readonly document: string;
   readonly conversation: Conversation;
+}
+
+export interface FileWorkspaceOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
+  now(): string;
 }
 
 const ROOT_FILES = [
@@ -52,20 +57,11 @@ export class FileWorkspaceRepository {
   private readonly queue = new ProjectOperationQueue();
   private isTidy = false;
 
-  constructor(options: { backend: FileTreeBackend; clock: Clock; random: Random }) {
-    const { backend, clock, random } = options;
-    const writer = new AtomicFileWriter({
-      backend,
-      createOperationId: operationIds(clock, random),
-    });
-    const files = { backend, writer, corruptBackup: new CorruptFileBackup({ backend, clock }) };
-    this.backend = backend;
-    this.writer = writer;
+  constructor(files: FileWorkspaceOptions) {
+    this.backend = files.backend;
+    this.writer = files.writer;
     this.settings = new SettingsFiles(files);
-    this.conversation = new LegacyConversation({
-      ...files,
-      now: () => new Date(clock.now()).toISOString(),
-    });
+    this.conversation = new LegacyConversation(files);
     this.appends = new AppendTransactionCoordinator({
       ...files,
       documentFileName: DOCUMENT_FILE_NAME,

@@ -1,9 +1,9 @@
+import { failureMessage } from "@/application/outcome";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
-import { workspaceSelectionMatches } from "@/ui/workspace/drawer/selection-outcome";
 
 /** Goes to another text, and tells the author when something else is open in the end. */
 export function useTextSwitch(failure: string) {
@@ -12,11 +12,8 @@ export function useTextSwitch(failure: string) {
 
   const open = async (selection: WorkspaceDocumentSelection | null) => {
     if (selection === null) return;
-    await selectWorkspaceDocument(selection);
-    const { activeDocument, lastError } = currentState();
-    if (!workspaceSelectionMatches(activeDocument, selection.projectId, selection.documentId)) {
-      showError(lastError?.message ?? failure);
-    }
+    const outcome = await selectWorkspaceDocument(selection);
+    if (outcome.status !== "done") showError(failureMessage(outcome, failure));
   };
 
   return {

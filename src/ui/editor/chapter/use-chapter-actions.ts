@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { failureMessage } from "@/application/outcome";
 import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
-import { reasonOr, useAppStore } from "@/ui/app-store";
+import { useAppStore } from "@/ui/app-store";
 import { useContextSwitchBlocked } from "@/ui/editor/use-context-switch-blocked";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import {
@@ -39,14 +40,14 @@ export function useChapterActions(projectId: string, chapterId: string) {
   const change = async (mutation: LongChapterMutation, success: string) => {
     if (!dialog || locked || isWorking.current) return;
     const { revision } = dialog.draft.snapshot;
-    const structure = await during("pending", () =>
+    const outcome = await during("pending", () =>
       mutateWorkspaceLongStructure(projectId, revision, mutation),
     );
-    if (structure) showSuccess(success); // also when the deleted chapter took the page with it
+    if (outcome.status === "done") showSuccess(success); // also when the deleted chapter took the page with it
     if (!isShown.current) return;
     setDialog(null);
-    if (!structure) {
-      showError(reasonOr("章节操作失败，请重新打开弹窗重试。"));
+    if (outcome.status !== "done") {
+      showError(failureMessage(outcome, "章节操作失败，请重新打开弹窗重试。"));
     }
   };
 
@@ -58,11 +59,11 @@ export function useChapterActions(projectId: string, chapterId: string) {
 
     async open(kind: ChapterDialog["kind"]) {
       if (locked || isWorking.current) return;
-      const snapshot = await during("loading", () => loadWorkspaceLongStructure(projectId));
+      const loaded = await during("loading", () => loadWorkspaceLongStructure(projectId));
       if (!isShown.current) return;
-      const draft = snapshot && openChapterDraft(snapshot, chapterId);
+      const draft = loaded.status === "done" && openChapterDraft(loaded.value, chapterId);
       if (draft) setDialog({ kind, draft });
-      else showError(reasonOr("无法读取章节，请重试。"));
+      else showError(failureMessage(loaded, "无法读取章节，请重试。"));
     },
     close() {
       if (!isWorking.current) setDialog(null);

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { isChangeInProgress } from "@/application/busy-flags";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { useAppStore } from "@/ui/app-store";
 import { StructureDialog } from "@/ui/structure/dialog";
@@ -48,7 +49,7 @@ interface WorkspaceStructureContentProps {
 
 /** Only the panel of the open tab is there, and it reads the work when it comes. */
 export function WorkspaceStructureContent({ target, onClose }: WorkspaceStructureContentProps) {
-  const busy = useAppStore((app) => app.isSwitchingWorkspace);
+  const busy = useAppStore(isChangeInProgress);
   const [tab, setTab] = useState<keyof typeof PANELS>("character");
   const Panel = PANELS[tab];
   return (

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { isChangeInProgress } from "@/application/busy-flags";
 import {
   BOOK_WRITING_CONTEXT_MAX_CHARACTERS,
   bookWritingContextCharacterCount,
@@ -62,7 +63,7 @@ interface WritingContextEditorProps {
 }
 
 function WritingContextEditor({ label, stored, saving, onSave }: WritingContextEditorProps) {
-  const busy = useAppStore((app) => app.isSwitchingWorkspace);
+  const busy = useAppStore(isChangeInProgress);
   const [draft, setDraft] = useState(stored);
   const count = bookWritingContextCharacterCount(draft);
   return (

@@ -1,5 +1,6 @@
+import { failureMessage } from "@/application/outcome";
 import type { LongStructureMutation } from "@/domain/novels/changes/structure-mutations";
-import { currentState, reasonOr } from "@/ui/app-store";
+import { currentState } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import { type WorldbuildingLoadImpact, worldbuildingLoadImpact } from "./worldbuilding-load";
@@ -42,8 +43,8 @@ export function useLongStructure(projectId: string) {
 
   async function reviewWorldbuilding(sourceId: string): Promise<WorldbuildingLoadImpact | null> {
     const source = await currentState().loadWorkspaceLongStructure(sourceId);
-    if (source) return worldbuildingLoadImpact(source, snapshot);
-    showError(reasonOr("无法读取来源长篇的世界观。"));
+    if (source.status === "done") return worldbuildingLoadImpact(source.value, snapshot);
+    showError(failureMessage(source, "无法读取来源长篇的世界观。"));
     return null;
   }
 

@@ -1,4 +1,5 @@
 import { useWindowDimensions } from "react-native";
+import { canChangeWorkspace } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 import { WorkspacePlotStructureDialog } from "@/ui/structure/book/workspace-plot-structure-dialog";
 import { WorkspaceLongStructureDialog } from "@/ui/structure/long/workspace-long-structure-dialog";
@@ -26,7 +27,7 @@ export function WorkspaceDrawer({
   onOpenSettings,
 }: WorkspaceDrawerProps) {
   const window = useWindowDimensions();
-  const busy = useAppStore((app) => app.isSwitchingWorkspace);
+  const busy = useAppStore((app) => !canChangeWorkspace(app));
   const project = useWorkspaceProjectActions(busy);
   const { structureTarget } = project;
   const StructureDialog =

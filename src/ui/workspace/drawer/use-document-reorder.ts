@@ -1,8 +1,9 @@
 import { useRef } from "react";
+import { failureMessage } from "@/application/outcome";
 import type { ReorderRequest } from "@/domain/core/reordering";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
-import { reasonOr, useAppStore } from "@/ui/app-store";
+import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
 /** Saves the order into which the author has put a group, and says how that went. */
@@ -14,11 +15,11 @@ export function useDocumentReorder() {
   return async (projectId: string, type: WorkspaceType, request: ReorderRequest) => {
     if (isSaving.current) return;
     isSaving.current = true;
-    const saved = await reorderWorkspaceDocuments(projectId, type, request).finally(() => {
+    const outcome = await reorderWorkspaceDocuments(projectId, type, request).finally(() => {
       isSaving.current = false;
     });
-    if (saved) showSuccess("顺序已保存。");
-    else showError(reasonOr("排序未保存，请重试。"));
+    if (outcome.status === "done") showSuccess("顺序已保存。");
+    else showError(failureMessage(outcome, "排序未保存，请重试。"));
   };
 }
 

@@ -1,5 +1,6 @@
 import { useState } from "react";
-import { reasonOr, useAppStore } from "@/ui/app-store";
+import { failureMessage, type Outcome } from "@/application/outcome";
+import { useAppStore } from "@/ui/app-store";
 import { quotedTitle } from "@/ui/kit/quoted-title";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import type { WorkspaceProjectActionTarget } from "./action-target";
@@ -29,12 +30,12 @@ export function useWorkspaceProjectActions(busy: boolean) {
   const renameTarget = targetOf("rename");
   const deleteTarget = targetOf("delete");
 
-  const finish = (succeeded: boolean, success: string, failure: string) => {
-    if (succeeded) {
+  const finish = (outcome: Outcome, success: string, failure: string) => {
+    if (outcome.status === "done") {
       setDialog(null);
       showSuccess(success);
     } else {
-      showError(reasonOr(failure));
+      showError(failureMessage(outcome, failure));
     }
   };
 

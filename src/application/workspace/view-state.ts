@@ -5,6 +5,7 @@ import type { AppError } from "@/domain/core/app-error";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { toWorkspaceProjectSummary } from "@/domain/workspace/project-summaries";
+import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 import type { LongProjectReload } from "@/storage/novels/reload";
 import type {
@@ -36,7 +37,7 @@ export interface LoadedContentState {
   readonly conversation: Conversation;
   readonly conversationSaveState: SaveState;
   readonly conversationSaveError: AppError | null;
-  readonly recoveryWarnings: readonly string[];
+  readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
 export function workspaceViewState(workspace?: WorkspaceView): WorkspaceViewState {

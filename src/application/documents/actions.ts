@@ -1,12 +1,13 @@
-import { workspaceSelectionIsReadOnly } from "./document-selection";
-import type { WorkspacePersistence } from "./saving/workspace-persistence";
-import type { QuillmereService } from "./service";
-import { canChangeWorkspace, type StoreAccess } from "./state";
+import { isBlocked } from "@/application/busy-flags";
+import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
+import type { QuillmereService } from "@/application/service";
+import type { StoreAccess } from "@/application/state";
+import { workspaceSelectionIsReadOnly } from "@/application/workspace/document-selection";
 
 export interface DocumentActions {
   /** Takes what the author typed into the open document. */
   updateDocument(text: string): void;
-  /** Saves the open document; the save state tells how it went. */
+  /** Saves the open document; the save state shows the result. */
   flushDocument(): Promise<void>;
   /** Saves everything that is not saved yet, for when the app may soon be gone. */
   flushPending(): Promise<void>;
@@ -14,7 +15,7 @@ export interface DocumentActions {
 
 interface DocumentActionsOptions {
   readonly store: StoreAccess;
-  readonly service: QuillmereService;
+  readonly service: Pick<QuillmereService, "documents">;
   readonly persistence: WorkspacePersistence;
 }
 
@@ -27,7 +28,7 @@ export function createDocumentActions({
     updateDocument(text) {
       const state = get();
       const { workspaceTrees, activeDocument, preferences, saveState } = state;
-      if (!canChangeWorkspace(state)) return;
+      if (isBlocked(state, "typing")) return;
       if (workspaceSelectionIsReadOnly(workspaceTrees, activeDocument)) return;
       if (saveState === "saved") documents.acceptStoredText(state.document);
       const isSaving = preferences.autoSave && saveState === "saving";
@@ -47,7 +48,7 @@ export function createDocumentActions({
         get().saveState !== "saved" && documents.journalAndFlush(),
         conversations.flushConversation(),
       ]);
-      await service.refreshDocumentTimes();
+      await service.documents.refreshTimes();
     },
   };
 }

@@ -1,3 +1,6 @@
+import type { DocumentPersistence } from "@/application/saving/document-persistence";
+import type { QuillmereService } from "@/application/service";
+import type { StoreAccess } from "@/application/state";
 import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
 import { parse, safeParse } from "@/domain/core/schema";
 import {
@@ -11,16 +14,13 @@ import {
   type UserPreferences,
   userPreferencesSchema,
 } from "@/domain/preferences/preferences";
-import type { DocumentPersistence } from "./saving/document-persistence";
-import type { QuillmereService } from "./service";
-import type { StoreAccess } from "./state";
 
 export type CreationDefaultsChange =
   | { readonly workspaceType: "short" | "script"; readonly defaults: BookCreationDefaults }
   | { readonly workspaceType: "long"; readonly defaults: LongCreationDefaults };
 
 export interface PreferenceActions {
-  /** Shows the change at once; completes when it is saved, and takes it back when that fails. */
+  /** Shows the change at once; completes when it is saved, and rolls it back when that fails. */
   updatePreferences(patch: Partial<UserPreferences>): Promise<void>;
   saveAppearance(appearance: UserPreferences["appearance"]): Promise<void>;
   /** Shows the change once it is saved. */
@@ -35,20 +35,20 @@ interface PreferenceChange {
 
 interface PreferenceActionsOptions {
   readonly store: StoreAccess;
-  readonly storage: Pick<QuillmereService, "savePreferences" | "preferencesJournal">;
+  readonly service: Pick<QuillmereService, "root" | "preferencesJournal">;
   readonly documents: DocumentPersistence;
 }
 
 /**
  * Saves changes of the preferences one after another, each built on the last record that was saved.
- * So one that fails drops out alone, and those after it still hold.
+ * So one that fails is rolled back alone, and those after it still hold.
  */
 export function createPreferenceActions({
   store,
-  storage,
+  service,
   documents,
 }: PreferenceActionsOptions): PreferenceActions {
-  let saved = DEFAULT_USER_PREFERENCES; // the store's own, whenever the first change begins
+  let saved = DEFAULT_USER_PREFERENCES; // taken from the store when the queue is empty
   let waiting: readonly PreferenceChange[] = [];
   let lastSave: Promise<unknown> = Promise.resolve();
 
@@ -72,16 +72,16 @@ export function createPreferenceActions({
   /** The app may be closed with the next tap, and must come back as it was set. */
   const setWaiting = (changes: readonly PreferenceChange[]) => {
     waiting = changes;
-    if (waiting.length === 0) storage.preferencesJournal.forget();
+    if (waiting.length === 0) service.preferencesJournal.forget();
     else
-      storage.preferencesJournal.keep(waiting.reduce((record, { apply }) => apply(record), saved));
+      service.preferencesJournal.keep(waiting.reduce((record, { apply }) => apply(record), saved));
   };
 
   const save = async (change: PreferenceChange) => {
     let error: AppError | null = null;
     try {
       const next = parse(userPreferencesSchema, change.apply(saved));
-      await storage.savePreferences(next);
+      await service.root.savePreferences(next);
       saved = next;
     } catch (failure) {
       error = toAppError(failure);
@@ -96,7 +96,7 @@ export function createPreferenceActions({
     if (waiting.length === 0) saved = store.get().preferences;
     setWaiting([...waiting, change]);
     const saving = lastSave.then(() => save(change));
-    lastSave = saving.catch(() => {}); // its caller hears of it; the next change goes on
+    lastSave = saving.catch(() => {}); // its caller gets the failure; the queue goes on
     return saving;
   };
 

@@ -1,6 +1,6 @@
 import type { AppConfiguration, Clock } from "@/platform/platform";
 
-/** Tells in the log when each step of the start was reached, in builds that ask for it. */
+/** Logs when each step of the start was reached, in builds that ask for it. */
 export type MarkStartup = (step: string) => void;
 
 export function createStartupDiagnostics(

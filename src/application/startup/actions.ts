@@ -1,18 +1,18 @@
+import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
+import type { QuillmereService } from "@/application/service";
+import type { StoreAccess } from "@/application/state";
+import { catalogViewState, workspaceStateFromLoad } from "@/application/workspace/view-state";
 import { toAppError, wrapStorageError } from "@/domain/core/app-error";
-import type { ConversationPersistence } from "./saving/conversation-persistence";
-import type { QuillmereService } from "./service";
-import type { MarkStartup } from "./startup-diagnostics";
-import type { StoreAccess } from "./state";
-import { catalogViewState, workspaceStateFromLoad } from "./view-state";
+import type { MarkStartup } from "./diagnostics";
 
 export interface StartupActions {
-  /** Opens the workspace: once for all who ask, and again only after it failed. */
+  /** Opens the workspace: concurrent calls share one attempt, and only a failed one is repeated. */
   initialize(): Promise<void>;
 }
 
 interface StartupActionsOptions {
   readonly store: StoreAccess;
-  readonly service: QuillmereService;
+  readonly service: Pick<QuillmereService, "workspace">;
   readonly conversations: ConversationPersistence;
   readonly markStartup: MarkStartup;
 }
@@ -29,7 +29,7 @@ export function createStartupActions({
     markStartup("initialize");
     set({ phase: "booting", lastError: null });
     try {
-      const opened = await service.recoverUnsaved(await service.bootstrap());
+      const opened = await service.workspace.recoverUnsaved(await service.workspace.bootstrap());
       const { workspace, conversation, modelSettings, preferences, catalogLibraries } = opened;
       const projectId = workspace?.activeDocument.projectId ?? null;
       conversations.acceptLoadedConversation({ projectId, conversation });

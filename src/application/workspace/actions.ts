@@ -1,3 +1,7 @@
+import type { WorkspaceGate } from "@/application/gate";
+import { DONE, failed, type Outcome } from "@/application/outcome";
+import type { QuillmereService } from "@/application/service";
+import type { StoreAccess } from "@/application/state";
 import type {
   BookCharacterStructureMutation,
   BookCharacterStructureSnapshot,
@@ -6,7 +10,6 @@ import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
-import { toAppError } from "@/domain/core/app-error";
 import type { ReorderRequest } from "@/domain/core/reordering";
 import type {
   BookType,
@@ -19,86 +22,80 @@ import type {
 } from "@/domain/novels/changes/structure-mutations";
 import type { BookWritingContext } from "@/storage/books/writing-context";
 import { sameWorkspaceDocument } from "./document-selection";
-import type { WorkspacePersistence } from "./saving/workspace-persistence";
-import type { QuillmereService, WorkspaceCreation } from "./service";
-import { canChangeWorkspace, type StoreAccess } from "./state";
+import type { WorkspaceCreation } from "./service";
 import { workspaceStateFromDocumentSwitch, workspaceStateFromLoad } from "./view-state";
-import { createWorkspaceRefresh } from "./workspace-refresh";
 
-/**
- * How works are created, opened, ordered, renamed, deleted and restructured. An action that may not
- * begin now does nothing; one that fails leaves its reason in `lastError`. Both give null or false.
- */
+/** How works are created, opened, ordered, renamed, deleted and restructured. */
 export interface WorkspaceActions {
-  createWorkspace(creation: WorkspaceCreation): Promise<void>;
-  selectWorkspaceDocument(selection: WorkspaceDocumentSelection): Promise<void>;
+  createWorkspace(creation: WorkspaceCreation): Promise<Outcome>;
+  selectWorkspaceDocument(selection: WorkspaceDocumentSelection): Promise<Outcome>;
   reorderWorkspaceDocuments(
     projectId: string,
     workspaceType: WorkspaceType,
     request: ReorderRequest,
-  ): Promise<boolean>;
+  ): Promise<Outcome>;
   renameWorkspaceProject(
     projectId: string,
     workspaceType: WorkspaceType,
     title: string,
-  ): Promise<boolean>;
-  deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<boolean>;
+  ): Promise<Outcome>;
+  deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<Outcome>;
 
   loadWorkspacePlotStructure(
     projectId: string,
     workspaceType: BookType,
-  ): Promise<BookPlotStructureSnapshot | null>;
+  ): Promise<Outcome<BookPlotStructureSnapshot>>;
   mutateWorkspacePlotStructure(
     projectId: string,
     workspaceType: BookType,
     expectedRevision: number,
     mutation: BookPlotStructureMutation,
-  ): Promise<BookPlotStructureSnapshot | null>;
+  ): Promise<Outcome<BookPlotStructureSnapshot>>;
   loadWorkspaceCharacterStructure(
     projectId: string,
     workspaceType: BookType,
-  ): Promise<BookCharacterStructureSnapshot | null>;
+  ): Promise<Outcome<BookCharacterStructureSnapshot>>;
   mutateWorkspaceCharacterStructure(
     projectId: string,
     workspaceType: BookType,
     expectedRevision: number,
     mutation: BookCharacterStructureMutation,
-  ): Promise<BookCharacterStructureSnapshot | null>;
+  ): Promise<Outcome<BookCharacterStructureSnapshot>>;
   loadWorkspaceWritingContext(
     projectId: string,
     workspaceType: BookType,
-  ): Promise<BookWritingContext | null>;
+  ): Promise<Outcome<BookWritingContext>>;
   saveWorkspaceWritingContext(
     projectId: string,
     workspaceType: BookType,
     content: string,
-  ): Promise<BookWritingContext | null>;
+  ): Promise<Outcome<BookWritingContext>>;
 
-  loadWorkspaceLongStructure(projectId: string): Promise<LongStructureSnapshot | null>;
+  loadWorkspaceLongStructure(projectId: string): Promise<Outcome<LongStructureSnapshot>>;
   mutateWorkspaceLongStructure(
     projectId: string,
     expectedRevision: string,
     mutation: LongStructureMutation,
-  ): Promise<LongStructureSnapshot | null>;
+  ): Promise<Outcome<LongStructureSnapshot>>;
   syncWorkspaceLongWorldbuilding(
     projectId: string,
     expectedRevision: string,
     sourceProjectId: string,
-  ): Promise<LongStructureSnapshot | null>;
+  ): Promise<Outcome<LongStructureSnapshot>>;
   saveWorkspaceLongAgentsMd(
     projectId: string,
     expectedRevision: string,
     text: string,
-  ): Promise<LongStructureSnapshot | null>;
+  ): Promise<Outcome<LongStructureSnapshot>>;
 }
 
 interface WorkspaceActionsOptions {
   readonly store: StoreAccess;
-  readonly service: QuillmereService;
-  readonly persistence: WorkspacePersistence;
+  readonly gate: WorkspaceGate;
+  readonly service: Pick<QuillmereService, "workspace" | "documents" | "changes">;
 }
 
-/** Changes of a single chapter hold whatever else was changed in the novel since it was drawn. */
+/** A change of one chapter is applied to the novel's current revision, whichever the caller saw. */
 const CHAPTER_CHANGES = new Set<LongStructureMutation["type"]>([
   "set-chapter-primary-arc",
   "update-chapter",
@@ -106,67 +103,28 @@ const CHAPTER_CHANGES = new Set<LongStructureMutation["type"]>([
 ]);
 
 export function createWorkspaceActions({
-  store,
-  service,
-  persistence: { documents, conversations },
+  store: { get, set },
+  gate,
+  service: { workspace, documents, changes },
 }: WorkspaceActionsOptions): WorkspaceActions {
-  const { get, set } = store;
-  const { changes } = service;
-  const { show, refreshWorkspace, refreshLongProject } = createWorkspaceRefresh({
-    store,
-    service,
-    conversations,
-  });
-
-  /** The frame of every change: nothing else begins meanwhile, and what was typed is safe first. */
-  function change<T>(refused: T, steps: () => Promise<T>): Promise<T> {
-    return alone(refused, () => flush().then(steps));
-  }
+  const { show, refreshWorkspace, refreshLongProject } = gate.reload;
 
   /**
-   * The same for a change that was planned on one revision of a novel. Saving the open chapter may
-   * give the novel a new one; the change is still good then, and goes on with that.
+   * Runs a change that was planned on one revision of a novel. Saving the open chapter first may
+   * give the novel a new revision; that is no conflict, so the change goes on with the new one.
    */
   function changeFromRevision(
     projectId: string,
     expectedRevision: string,
     steps: (revision: string) => Promise<LongStructureSnapshot>,
-  ): Promise<LongStructureSnapshot | null> {
+  ): Promise<Outcome<LongStructureSnapshot>> {
     const revision = async () => (await changes.loadLongStructure(projectId)).revision;
-    return alone(null, async () => {
+    return gate.run("work-change", async () => {
       const isUnsaved = get().saveState !== "saved";
-      const keepsUp = isUnsaved && (await revision()) === expectedRevision;
-      await flush();
-      return steps(keepsUp ? await revision() : expectedRevision);
+      const followsFlush = isUnsaved && (await revision()) === expectedRevision;
+      await gate.flush();
+      return steps(followsFlush ? await revision() : expectedRevision);
     });
-  }
-
-  async function alone<T>(refused: T, steps: () => Promise<T>): Promise<T> {
-    if (!canChangeWorkspace(get())) return refused;
-    set({ isSwitchingWorkspace: true, lastError: null });
-    try {
-      return await steps();
-    } catch (failure) {
-      set({ lastError: toAppError(failure) });
-      return refused;
-    } finally {
-      set({ isSwitchingWorkspace: false });
-    }
-  }
-
-  async function load<T>(read: () => Promise<T>): Promise<T | null> {
-    if (get().phase !== "ready") return null;
-    try {
-      return await read();
-    } catch (failure) {
-      set({ lastError: toAppError(failure) });
-      return null;
-    }
-  }
-
-  async function flush(): Promise<void> {
-    if (get().saveState !== "saved") await documents.flushDocument();
-    await conversations.flushConversation();
   }
 
   function refresh(projectId: string, workspaceType: WorkspaceType): Promise<void> {
@@ -174,26 +132,26 @@ export function createWorkspaceActions({
   }
 
   /**
-   * Changes a work and shows it anew. A change that failed may have reached the disk all the same, and
-   * a document that is gone takes no text, so what is there now is shown then, too.
+   * Changes a work and reloads it. It reloads after a failure too: the change may have reached the
+   * disk all the same, and the open document may be gone.
    */
   async function changeWork<T>(
     mutate: () => Promise<T>,
-    showAgain: () => Promise<void>,
-    showPresent = () => showAgain().catch(() => {}), // what failed first is the news
+    reload: () => Promise<void>,
+    reloadAfterFailure = () => reload().catch(() => {}), // the first failure is the one reported
   ): Promise<T> {
     try {
       const result = await mutate();
-      await showAgain();
+      await reload();
       return result;
     } catch (failure) {
-      await showPresent();
+      await reloadAfterFailure();
       throw failure;
     }
   }
 
   /** When not even the present state can be read, the start-up surface takes over. */
-  function orStop(read: () => Promise<void>): () => Promise<void> {
+  function orErrorPhase(read: () => Promise<void>): () => Promise<void> {
     return () =>
       read().catch((unreadable) => {
         set({ phase: "error" });
@@ -204,9 +162,9 @@ export function createWorkspaceActions({
   return {
     async createWorkspace(creation) {
       const title = creation.title.trim();
-      if (title === "") return;
-      await change(undefined, async () => {
-        const created = await service
+      if (title === "") return failed({ code: "configuration", message: "作品名称不能为空。" });
+      return gate.change(async () => {
+        const created = await workspace
           .createWorkspace({ ...creation, title })
           .catch(async (failure) => {
             // The text from before the first work may have become a work of its own on the way.
@@ -218,22 +176,22 @@ export function createWorkspaceActions({
     },
 
     async selectWorkspaceDocument(selection) {
-      if (sameWorkspaceDocument(selection, get().activeDocument)) return;
-      await change(undefined, async () => {
-        const selected = await service.selectWorkspaceDocument(selection);
+      if (sameWorkspaceDocument(selection, get().activeDocument)) return DONE;
+      return gate.change(async () => {
+        const selected = await documents.select(selection);
         show(workspaceStateFromDocumentSwitch(selected, get()));
       });
     },
 
     reorderWorkspaceDocuments: (projectId, workspaceType, request) =>
-      change(false, async () => {
+      gate.change(async () => {
         if (workspaceType === "long") {
           const { revision } = await changes.loadLongStructure(projectId);
           const mutation = { type: "reorder-chapters", ...request } as const;
           await changeWork(
             () => changes.mutateLongStructure(projectId, revision, mutation),
             () => refreshLongProject(projectId),
-            orStop(refreshWorkspace),
+            orErrorPhase(refreshWorkspace),
           );
         } else {
           const { revision } = await changes.loadBookPlotStructure(projectId, workspaceType);
@@ -241,66 +199,61 @@ export function createWorkspaceActions({
           await changeWork(
             () => changes.mutateBookPlotStructure(projectId, workspaceType, revision, mutation),
             refreshWorkspace,
-            orStop(refreshWorkspace),
+            orErrorPhase(refreshWorkspace),
           );
         }
-        return true;
       }),
 
     renameWorkspaceProject: (projectId, workspaceType, title) =>
-      change(false, async () => {
+      gate.change(async () => {
         await changeWork(
-          () => service.renameWorkspaceProject(projectId, workspaceType, title),
+          () => workspace.renameWorkspaceProject(projectId, workspaceType, title),
           () => refresh(projectId, workspaceType),
         );
-        return true;
       }),
 
     deleteWorkspaceProject: (projectId, workspaceType) =>
-      change(false, async () => {
+      gate.change(async () => {
         await changeWork(() => changes.deleteProject(projectId, workspaceType), refreshWorkspace);
-        return true;
       }),
 
-    loadWorkspacePlotStructure: (...of) => load(() => changes.loadBookPlotStructure(...of)),
+    loadWorkspacePlotStructure: (...of) => gate.read(() => changes.loadBookPlotStructure(...of)),
     loadWorkspaceCharacterStructure: (...of) =>
-      load(() => changes.loadBookCharacterStructure(...of)),
-    loadWorkspaceWritingContext: (...of) => load(() => changes.loadBookWritingContext(...of)),
+      gate.read(() => changes.loadBookCharacterStructure(...of)),
+    loadWorkspaceWritingContext: (...of) => gate.read(() => changes.loadBookWritingContext(...of)),
 
     mutateWorkspacePlotStructure: (...mutation) =>
-      change(null, () =>
+      gate.change(() =>
         changeWork(() => changes.mutateBookPlotStructure(...mutation), refreshWorkspace),
       ),
 
     mutateWorkspaceCharacterStructure: (...mutation) =>
-      change(null, () =>
+      gate.change(() =>
         changeWork(() => changes.mutateBookCharacterStructure(...mutation), refreshWorkspace),
       ),
 
     saveWorkspaceWritingContext: (...context) =>
-      change(null, () => changes.saveBookWritingContext(...context)),
+      gate.change(() => changes.saveBookWritingContext(...context)),
 
     loadWorkspaceLongStructure: (projectId) =>
-      load(async () => {
-        // A save later on, as when the app leaves the foreground, would make this revision an old one.
-        if (get().saveState !== "saved") {
-          await documents.flushDocument().catch(() => {}); // the save state shows it
-        }
+      gate.read(async () => {
+        // A later save, as when the app leaves the foreground, would make this revision stale.
+        await gate.flushDocument().catch(() => {}); // the save state shows the failure
         return changes.loadLongStructure(projectId);
       }),
 
     mutateWorkspaceLongStructure(projectId, expectedRevision, mutation) {
-      const showNovel = () => refreshLongProject(projectId);
+      const reloadNovel = () => refreshLongProject(projectId);
       const mutate = (revision: string) =>
         changes.mutateLongStructure(projectId, revision, mutation);
       if (!CHAPTER_CHANGES.has(mutation.type)) {
         return changeFromRevision(projectId, expectedRevision, (revision) =>
-          changeWork(() => mutate(revision), showNovel),
+          changeWork(() => mutate(revision), reloadNovel),
         );
       }
-      return change(null, async () => {
+      return gate.change(async () => {
         const { revision } = await changes.loadLongStructure(projectId);
-        return changeWork(() => mutate(revision), showNovel, orStop(showNovel));
+        return changeWork(() => mutate(revision), reloadNovel, orErrorPhase(reloadNovel));
       });
     },
 

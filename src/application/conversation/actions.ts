@@ -1,3 +1,12 @@
+import { isBlocked } from "@/application/busy-flags";
+import type { WorkspaceGate } from "@/application/gate";
+import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
+import type {
+  ConversationPersistence,
+  ConversationSaveItem,
+} from "@/application/saving/conversation-persistence";
+import type { StoreAccess } from "@/application/state";
+import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
 import type { Conversation } from "@/domain/conversation/conversation";
 import {
   beginConversationSession,
@@ -8,17 +17,12 @@ import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { selectAvailableModelId } from "@/domain/models/available-model";
 import type { Clipboard } from "@/platform/platform";
-import { sameWorkspaceDocument } from "./document-selection";
-import type { ConversationSaveItem } from "./saving/conversation-persistence";
-import type { WorkspacePersistence } from "./saving/workspace-persistence";
-import { canChangeWorkspace, type StoreAccess } from "./state";
 
-/** Each tells whether it was done; what failed is in `lastError`. */
 export interface ConversationActions {
-  startNewConversation(): Promise<boolean>;
-  selectConversation(sessionId: string): Promise<boolean>;
-  deleteConversation(sessionId: string): Promise<boolean>;
-  retryConversationSave(): Promise<boolean>;
+  startNewConversation(): Promise<Outcome>;
+  selectConversation(sessionId: string): Promise<Outcome>;
+  deleteConversation(sessionId: string): Promise<Outcome>;
+  retryConversationSave(): Promise<Outcome>;
   copyConversationMessage(
     of: WorkspaceDocumentSelection | null,
     sessionId: string,
@@ -28,7 +32,8 @@ export interface ConversationActions {
 
 interface ConversationActionsOptions {
   readonly store: StoreAccess;
-  readonly persistence: WorkspacePersistence;
+  readonly gate: WorkspaceGate;
+  readonly conversations: ConversationPersistence;
   readonly clipboard: Clipboard;
   createId(): string;
   now(): string;
@@ -39,43 +44,39 @@ interface ConversationChange {
   /** What must be done before the change is shown. */
   prepare?(): Promise<void>;
   save(item: ConversationSaveItem): Promise<void>;
-  takeBack?(before: ConversationSaveItem): void;
+  rollBack?(before: ConversationSaveItem): void;
 }
+
+const NO_SUCH_SESSION = failed({ code: "busy", message: "该对话已不存在。" });
 
 export function createConversationActions({
   store: { get, set },
-  persistence: { documents, conversations },
+  gate,
+  conversations,
   clipboard,
   createId,
   now,
 }: ConversationActionsOptions): ConversationActions {
-  /** Shows a changed conversation while it is saved; one that can't be saved gives way to the old. */
-  async function change({ next, prepare, save, takeBack }: ConversationChange): Promise<boolean> {
-    const { activeDocument } = get();
-    const before = conversations.captureConversation();
-    set({ isSwitchingWorkspace: true, lastError: null });
-    try {
+  /** Shows a changed conversation while it is saved, and the old one again when that fails. */
+  function change({ next, prepare, save, rollBack }: ConversationChange): Promise<Outcome> {
+    return gate.run("conversation-change", async () => {
+      const before = conversations.captureConversation();
       if (prepare) await prepare();
       set({ conversation: next });
-      await save({ projectId: before.projectId, conversation: next });
-      return true;
-    } catch (failure) {
-      const isStillShown =
-        sameWorkspaceDocument(get().activeDocument, activeDocument) && get().conversation === next;
-      if (isStillShown) {
-        takeBack?.(before);
-        set({ conversation: before.conversation });
+      try {
+        await save({ projectId: before.projectId, conversation: next });
+      } catch (failure) {
+        if (get().conversation === next) {
+          rollBack?.(before);
+          set({ conversation: before.conversation });
+        }
+        throw failure;
       }
-      set({ lastError: toAppError(failure) });
-      return false;
-    } finally {
-      set({ isSwitchingWorkspace: false });
-    }
+    });
   }
 
   return {
-    async startNewConversation() {
-      if (!canChangeWorkspace(get())) return false;
+    startNewConversation() {
       const { conversation, modelSettings } = get();
       const model = selectAvailableModelId(modelSettings, conversation.selectedModelId);
       return change({
@@ -85,10 +86,11 @@ export function createConversationActions({
     },
 
     async selectConversation(sessionId) {
-      if (!canChangeWorkspace(get())) return false;
+      if (isBlocked(get(), "conversation-change")) return BUSY;
       const { conversation, modelSettings } = get();
       const chosen = selectConversationSession(conversation, sessionId, now());
-      if (chosen === null || chosen === conversation) return chosen !== null;
+      if (chosen === null) return NO_SUCH_SESSION;
+      if (chosen === conversation) return DONE;
       const selectedModelId = selectAvailableModelId(modelSettings, chosen.selectedModelId);
       return change({
         next: { ...chosen, selectedModelId },
@@ -97,24 +99,22 @@ export function createConversationActions({
     },
 
     async deleteConversation(sessionId) {
-      if (!canChangeWorkspace(get())) return false;
+      if (isBlocked(get(), "conversation-change")) return BUSY;
       const next = deleteConversationSession(get().conversation, sessionId, createId(), now());
-      if (next === null) return false;
+      if (next === null) return NO_SUCH_SESSION;
       return change({
         next,
-        prepare: async () => {
-          if (get().saveState !== "saved") await documents.flushDocument();
-        },
+        prepare: () => gate.flushDocument(),
         save: (item) => conversations.replaceConversation(item),
-        takeBack: (before) => conversations.restoreConversation(before),
+        rollBack: (before) => conversations.restoreConversation(before),
       });
     },
 
     async retryConversationSave() {
-      if (!canChangeWorkspace(get())) return false;
+      if (isBlocked(get(), "conversation-change")) return BUSY;
       return conversations.flushConversation().then(
-        () => true,
-        () => false, // the save state shows why
+        () => DONE,
+        (failure) => failed(toAppError(failure)),
       );
     },
 

@@ -1,0 +1,60 @@
+import { toAppError } from "@/domain/core/app-error";
+import { type Activity, isBlocked } from "./busy-flags";
+import { BUSY, failed, type Outcome } from "./outcome";
+import type { WorkspacePersistence } from "./saving/workspace-persistence";
+import type { StoreAccess } from "./state";
+import type { WorkspaceReload } from "./workspace/reload";
+
+/**
+ * Every change of the workspace passes here, so that no two overlap and none overwrites unsaved
+ * text. A refusal changes nothing; a failure is returned and also shown as `lastError`.
+ */
+export class WorkspaceGate {
+  constructor(
+    private readonly store: StoreAccess,
+    private readonly persistence: WorkspacePersistence,
+    /** Shows what is on disk after a change. */
+    readonly reload: WorkspaceReload,
+  ) {}
+
+  /** Runs a task while no other change, and no typing, can begin. It starts within this call. */
+  async run<T>(activity: Activity, task: () => Promise<T>): Promise<Outcome<T>> {
+    if (isBlocked(this.store.get(), activity)) return BUSY;
+    this.store.set({ isSwitchingWorkspace: true, lastError: null });
+    try {
+      return await this.attempt(task);
+    } finally {
+      this.store.set({ isSwitchingWorkspace: false });
+    }
+  }
+
+  /** Runs a change of the works, after saving what was typed and said. */
+  change<T>(task: () => Promise<T>): Promise<Outcome<T>> {
+    return this.run("work-change", () => this.flush().then(task));
+  }
+
+  /** Runs a task that writes nothing, and so may overlap with a change. */
+  async read<T>(task: () => Promise<T>): Promise<Outcome<T>> {
+    return isBlocked(this.store.get(), "read") ? BUSY : this.attempt(task);
+  }
+
+  /** Saves the open document and its conversation, where they differ from the disk. */
+  async flush(): Promise<void> {
+    await this.flushDocument();
+    await this.persistence.conversations.flushConversation();
+  }
+
+  async flushDocument(): Promise<void> {
+    if (this.store.get().saveState !== "saved") await this.persistence.documents.flushDocument();
+  }
+
+  private async attempt<T>(task: () => Promise<T>): Promise<Outcome<T>> {
+    try {
+      return { status: "done", value: await task() };
+    } catch (failure) {
+      const error = toAppError(failure);
+      this.store.set({ lastError: error });
+      return failed(error);
+    }
+  }
+}

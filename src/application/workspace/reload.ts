@@ -1,0 +1,99 @@
+import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
+import type { QuillmereService } from "@/application/service";
+import type { AppState, StoreAccess } from "@/application/state";
+import { withAvailableSelectedModel } from "@/domain/models/available-model";
+import { sameWorkspaceDocument } from "./document-selection";
+import {
+  type LoadedContentState,
+  mergeLongProjectReload,
+  type WorkspaceViewState,
+  workspaceStateFromLoad,
+} from "./view-state";
+
+type LoadedState = LoadedContentState & WorkspaceViewState;
+
+/** Replaces what is shown by what is on disk. A reload never replaces text typed meanwhile. */
+export interface WorkspaceReload {
+  /** Shows a document that was opened inside the gate, where nothing can have been typed. */
+  show(opened: LoadedState): void;
+  refreshWorkspace(): Promise<void>;
+  /** Reads one novel again, and everything only when that is not enough. */
+  refreshLongProject(projectId: string): Promise<void>;
+}
+
+interface WorkspaceReloadOptions {
+  readonly store: StoreAccess;
+  readonly service: Pick<QuillmereService, "workspace" | "projects">;
+  readonly persistence: WorkspacePersistence;
+}
+
+export function createWorkspaceReload({
+  store: { get, set },
+  service,
+  persistence: { documents, conversations },
+}: WorkspaceReloadOptions): WorkspaceReload {
+  function show(opened: LoadedState, kept: Partial<AppState> = {}): void {
+    const projectId = opened.activeDocument?.projectId ?? null;
+    conversations.acceptLoadedConversation({ projectId, conversation: opened.conversation });
+    const conversation = withAvailableSelectedModel(opened.conversation, get().modelSettings);
+    set({ ...opened, conversation, saveState: "saved", ...kept });
+    if (conversation !== opened.conversation) {
+      conversations.persistConversationNow().catch(() => {}); // its save state shows the failure
+    }
+  }
+
+  async function refreshWorkspace(): Promise<void> {
+    const before = get();
+    const loaded = workspaceStateFromLoad(await service.workspace.bootstrap());
+    const now = get();
+    if (!sameWorkspaceDocument(now.activeDocument, before.activeDocument)) {
+      return refreshWorkspace(); // the load may be older than the author's new selection
+    }
+    const hasNewerText = wasEdited(before, now);
+    if (hasNewerText && !sameWorkspaceDocument(loaded.activeDocument, now.activeDocument)) {
+      await documents.flushDocument(); // the text is about to leave the editor
+      return refreshWorkspace();
+    }
+    const isSameWork = loaded.activeDocument?.projectId === now.activeDocument?.projectId;
+    const { document, saveState, conversation, conversationSaveState, conversationSaveError } = now;
+    show(loaded, {
+      ...(hasNewerText && { document, saveState }),
+      ...(isSameWork &&
+        conversationMovedOn(before, now) && {
+          conversation,
+          conversationSaveState,
+          conversationSaveError,
+        }),
+    });
+  }
+
+  async function refreshLongProject(projectId: string): Promise<void> {
+    const before = get();
+    const open = before.activeDocument?.projectId === projectId ? before.activeDocument : null;
+    const reload = await service.projects.reloadLongProject(projectId, open).catch(() => null); // the full reload finds out what is wrong
+    const now = get();
+    const isSameDocument = sameWorkspaceDocument(now.activeDocument, before.activeDocument);
+    const merged = reload && isSameDocument && mergeLongProjectReload(now, projectId, reload);
+    if (!merged) return refreshWorkspace();
+    if (open === null) return set(merged);
+    if (!reload.document) return refreshWorkspace();
+
+    const { selection, content } = reload.document;
+    if (!wasEdited(before, now)) set({ ...merged, activeDocument: selection, document: content });
+    else if (sameWorkspaceDocument(selection, open)) set({ ...merged, activeDocument: selection });
+    else await refreshWorkspace();
+  }
+
+  return { show, refreshWorkspace, refreshLongProject };
+}
+
+/** Whether a read between the two states may have missed text. A save may have ended meanwhile. */
+function wasEdited(before: AppState, now: AppState): boolean {
+  return (
+    before.saveState !== "saved" || now.saveState !== "saved" || now.document !== before.document
+  );
+}
+
+function conversationMovedOn(before: AppState, now: AppState): boolean {
+  return before.conversationSaveState !== "saved" || now.conversation !== before.conversation;
+}
