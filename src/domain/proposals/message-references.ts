@@ -1,0 +1,53 @@
+import { type ChatMessage, MAX_PROPOSALS_PER_MESSAGE } from "@/domain/conversation/chat-message";
+import type { Conversation } from "@/domain/conversation/conversation";
+import { allConversationMessages } from "@/domain/conversation/sessions";
+import type { AgentProposal } from "./proposal";
+
+type ProposalOrigin = Pick<
+  AgentProposal,
+  "assistantMessageId" | "runId" | "projectId" | "workspaceType"
+>;
+
+/** The reply that staged a proposal, in whichever session it is. */
+export function proposalAssistantMessage(
+  conversation: Conversation,
+  proposal: ProposalOrigin,
+): ChatMessage | undefined {
+  const [message, duplicate] = allConversationMessages(conversation).filter(
+    ({ id }) => id === proposal.assistantMessageId,
+  );
+  if (duplicate || message?.role !== "assistant" || message.runId !== proposal.runId) {
+    return undefined;
+  }
+  const work = message.generationTarget ?? proposal;
+  const isSameWork =
+    work.projectId === proposal.projectId && work.workspaceType === proposal.workspaceType;
+  return isSameWork ? message : undefined;
+}
+
+/** Adds proposal ids to the reply that staged a proposal. */
+export function referenceProposalsInConversation(
+  conversation: Conversation,
+  proposal: ProposalOrigin,
+  proposalIds: readonly string[],
+  updatedAt = conversation.updatedAt,
+): Conversation {
+  const message = proposalAssistantMessage(conversation, proposal);
+  if (!message) throw new Error("提案对应的助手消息不存在或运行身份不匹配。");
+  // One id over the limit would make the conversation unsavable; a proposal names its reply anyway.
+  const ids = [...new Set([...message.proposalIds, ...proposalIds])];
+  const referencing = { ...message, proposalIds: ids.slice(0, MAX_PROPOSALS_PER_MESSAGE) };
+  const replacedIn = (messages: readonly ChatMessage[]) =>
+    messages.map((other) => (other === message ? referencing : other));
+  const { messages, history } = conversation;
+  return {
+    ...conversation,
+    updatedAt,
+    messages: messages.includes(message) ? replacedIn(messages) : messages,
+    history: history.map((session) =>
+      session.messages.includes(message)
+        ? { ...session, messages: replacedIn(session.messages), updatedAt }
+        : session,
+    ),
+  };
+}

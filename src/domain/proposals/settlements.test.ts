@@ -1,0 +1,64 @@
+import { expect, test } from "vitest";
+import { createEmptyConversation } from "@/domain/conversation/conversation";
+import { beginConversationSession } from "@/domain/conversation/sessions";
+import { proposingReply, STAGED_AT, sectionEditProposal } from "../../../tests/support/proposals";
+import { referenceProposalsInConversation } from "./message-references";
+import type { AgentProposal } from "./proposal";
+import {
+  agentProposalSettlementCandidates,
+  collectProposalSettlements,
+  renderProposalSettlements,
+} from "./settlements";
+
+const LATER = "2026-01-02T00:00:00.001Z";
+
+test("the next turn learns what was settled after the last prompt", () => {
+  const lines = reportLines([
+    { status: "rejected", decidedAt: LATER }, // superseded by the next
+    { status: "applied", appliedAt: LATER, createdAt: LATER, summary: "改写，等待用户审阅。" },
+    { status: "applied", appliedAt: STAGED_AT },
+    { status: "applied", appliedAt: STAGED_AT, discardedAt: LATER, summary: "第 1 节" },
+    { status: "rejected", decidedAt: LATER, targetLane: "other", statusMessage: "不要" },
+    { status: "error", decidedAt: LATER, statusMessage: `${"满".repeat(299)}🌧` },
+    { status: "accepting", decidedAt: LATER },
+  ]);
+  expect(lines).toEqual([
+    "- 《第 1 节》（改写）：已保存",
+    "- 《第 1 节》：已撤销，已恢复修改前内容",
+    "- 《第 1 节》（让雨停下）：用户已拒绝，未写入",
+    `- 《第 1 节》（让雨停下）：保存失败，未写入。${"满".repeat(299)}`,
+  ]);
+});
+
+test("a long report ends with the number left out", () => {
+  const lines = reportLines(Array(45).fill({ status: "applied", appliedAt: LATER }));
+  expect([lines.length, lines.at(-1)]).toEqual([41, "- 另有 5 项结果未列出"]);
+});
+
+test("proposal ids are added to their reply, also in an earlier session, and to no other", () => {
+  const messages = [proposingReply(["proposal_1"])];
+  const first = { ...createEmptyConversation(STAGED_AT, "", "first"), messages };
+  const second = beginConversationSession(first, "second", STAGED_AT);
+  const reference = (conversation = second) =>
+    referenceProposalsInConversation(
+      conversation,
+      sectionEditProposal(),
+      ["proposal_2", "proposal_1"],
+      LATER,
+    );
+  expect(reference().history).toMatchObject([
+    { updatedAt: LATER, messages: [{ proposalIds: ["proposal_1", "proposal_2"] }] },
+  ]);
+  expect(() => reference({ ...second, messages })).toThrow("助手消息不存在");
+});
+
+function reportLines(variants: readonly Partial<AgentProposal>[]): string[] {
+  const proposals = variants.map((variant, at) =>
+    sectionEditProposal({ id: `proposal_${at}`, ...variant }),
+  );
+  const byId = Object.fromEntries(proposals.map((proposal) => [proposal.id, proposal]));
+  const prompt = { ...proposingReply([]), id: "prompt", role: "user" } as const;
+  const messages = [prompt, proposingReply(Object.keys(byId))];
+  const report = collectProposalSettlements(messages, agentProposalSettlementCandidates(byId));
+  return renderProposalSettlements(report).split("\n").slice(2, -1);
+}

@@ -1,0 +1,136 @@
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { textStart } from "@/domain/core/cut-text";
+import type { AgentProposal, AgentProposalStatus } from "./proposal";
+
+export const PROPOSAL_SETTLEMENT_MAX_ITEMS = 40;
+export const PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH = 300;
+export const PROPOSAL_SETTLEMENTS_HEADING = "【上一轮修改的处理结果】";
+
+export const PROPOSAL_SETTLEMENT_STATUS_TEXT = {
+  saved: "已保存",
+  discarded: "已撤销，已恢复修改前内容",
+  rejected: "用户已拒绝，未写入",
+  conflict: "版本冲突，未写入",
+  failed: "保存失败，未写入",
+} as const;
+export type ProposalSettlementStatus = keyof typeof PROPOSAL_SETTLEMENT_STATUS_TEXT;
+
+export interface ProposalSettlementItem {
+  readonly title: string;
+  readonly status: ProposalSettlementStatus;
+  readonly summary?: string;
+  readonly detail?: string;
+}
+
+/** What became of the proposals since the last prompt; the model reads it with the next one. */
+export interface ProposalSettlementReport {
+  readonly items: readonly ProposalSettlementItem[];
+  readonly omittedCount?: number;
+}
+
+export interface SettlementCandidate {
+  readonly settledAt: string | undefined;
+  /** Null for a proposal that is not to be reported. */
+  readonly settlement: ProposalSettlementItem | null;
+}
+
+export type SettlementCandidates = (message: ChatMessage) => readonly SettlementCandidate[];
+
+export function collectProposalSettlements(
+  messages: readonly ChatMessage[],
+  candidatesOf: SettlementCandidates,
+): ProposalSettlementReport | undefined {
+  const lastPrompt = messages.findLast(({ role }) => role === "user");
+  const threshold = lastPrompt ? timeOf(lastPrompt.createdAt) : Number.NEGATIVE_INFINITY;
+  const settled = messages
+    .filter(({ role, proposalIds }) => role === "assistant" && proposalIds.length > 0)
+    .flatMap((message) => candidatesOf(message))
+    .flatMap(({ settlement, settledAt }) =>
+      settlement && timeOf(settledAt) > threshold ? [settlement] : [],
+    );
+  if (settled.length === 0) return undefined;
+  const items = settled.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
+  const omittedCount = settled.length - items.length;
+  return omittedCount > 0 ? { items, omittedCount } : { items };
+}
+
+const SETTLEMENT_OF: Partial<Record<AgentProposalStatus, ProposalSettlementStatus>> = {
+  applied: "saved",
+  rejected: "rejected",
+  conflict: "conflict",
+  error: "failed",
+};
+
+export function agentProposalSettlementCandidates(
+  proposalsById: Readonly<Record<string, AgentProposal>>,
+): SettlementCandidates {
+  return ({ proposalIds }) => {
+    const proposals = proposalIds.flatMap((id) => proposalsById[id] ?? []);
+    return proposals.map((proposal) => {
+      const { discardedAt, appliedAt, decidedAt, summary, statusMessage } = proposal;
+      const settledAt = discardedAt ?? appliedAt ?? decidedAt ?? undefined;
+      const status = discardedAt ? "discarded" : SETTLEMENT_OF[proposal.status];
+      if (!status || isSuperseded(proposal, proposals)) return { settledAt, settlement: null };
+      const title = (proposal.documentWrites[0] ?? proposal.impactPreview.affectedTargets[0])
+        ?.title;
+      return {
+        settledAt,
+        settlement: proposalSettlement({ title, summary, status, statusMessage }),
+      };
+    });
+  };
+}
+
+function isSuperseded(proposal: AgentProposal, siblings: readonly AgentProposal[]): boolean {
+  return (
+    proposal.status === "rejected" &&
+    siblings.some(
+      ({ runId, targetLane, createdAt }) =>
+        runId === proposal.runId &&
+        targetLane === proposal.targetLane &&
+        timeOf(createdAt) > timeOf(proposal.createdAt),
+    )
+  );
+}
+
+const REVIEW_NOTE = /[，,]?\s*等待用户审阅。?$/;
+
+export function proposalSettlement(proposal: {
+  readonly title?: string | undefined;
+  readonly summary: string;
+  readonly status: ProposalSettlementStatus;
+  readonly statusMessage?: string | null | undefined;
+}): ProposalSettlementItem {
+  const { status } = proposal;
+  const fit = (text: string) => textStart(text.trim(), PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH);
+  const title = fit(proposal.title ?? "") || "未命名修改";
+  const summary = fit(proposal.summary.replace(REVIEW_NOTE, ""));
+  const hasDetail = status === "conflict" || status === "failed";
+  const detail = hasDetail ? fit(proposal.statusMessage ?? "") : "";
+  return {
+    title,
+    status,
+    ...(summary !== "" && summary !== title && { summary }),
+    ...(detail !== "" && { detail }),
+  };
+}
+
+export function renderProposalSettlements(report: ProposalSettlementReport | undefined): string {
+  if (!report || report.items.length === 0) return "";
+  return [
+    PROPOSAL_SETTLEMENTS_HEADING,
+    "以下是 App 回报的提案落盘结果，以此为准：",
+    ...report.items.map(settlementLine),
+    ...(report.omittedCount ? [`- 另有 ${report.omittedCount} 项结果未列出`] : []),
+    "已保存的不要重复提交；被拒绝的不要原样重提，除非用户再次要求；冲突或失败的如仍需要，先重新读取最新内容再提交。",
+  ].join("\n");
+}
+
+function settlementLine({ title, status, summary, detail }: ProposalSettlementItem): string {
+  const subject = summary ? `《${title}》（${summary}）` : `《${title}》`;
+  return `- ${subject}：${PROPOSAL_SETTLEMENT_STATUS_TEXT[status]}${detail ? `。${detail}` : ""}`;
+}
+
+function timeOf(timestamp: string | undefined): number {
+  return Date.parse(timestamp ?? "") || 0;
+}

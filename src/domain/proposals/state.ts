@@ -1,0 +1,195 @@
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { grouped } from "@/domain/core/grouped";
+import {
+  type AgentProposal,
+  type AgentProposalReservation,
+  isActiveProposalStatus,
+  proposalMatchesReservation,
+} from "./proposal";
+
+export type ProposalReferenceLoad = "loading" | "ready" | "error";
+
+/** The store's copy of the proposals it has loaded. An operation that changes nothing returns it. */
+export interface AgentProposalState {
+  /** For the ids that messages reference; an id that was never requested is absent. */
+  readonly referenceLoadsById: Readonly<Record<string, ProposalReferenceLoad>>;
+  readonly orderedProposalIds: readonly string[];
+  readonly proposalsById: Readonly<Record<string, AgentProposal>>;
+  /** The decisions in flight, at most one for a proposal. */
+  readonly reservationsByProposalId: Readonly<Record<string, AgentProposalReservation>>;
+}
+
+export const EMPTY_AGENT_PROPOSAL_STATE: AgentProposalState = {
+  referenceLoadsById: {},
+  orderedProposalIds: [],
+  proposalsById: {},
+  reservationsByProposalId: {},
+};
+
+export type ReservationRefusal =
+  "missing" | "revision-mismatch" | "status-not-reservable" | "already-reserved";
+
+export type ReservationResult = { readonly state: AgentProposalState } & (
+  | {
+      readonly ok: true;
+      readonly proposal: AgentProposal;
+      readonly reservation: AgentProposalReservation;
+    }
+  | { readonly ok: false; readonly reason: ReservationRefusal }
+);
+
+/** An older revision never replaces a newer one, so late loads do no harm. */
+export function upsertAgentProposals(
+  state: AgentProposalState,
+  proposals: readonly AgentProposal[],
+): AgentProposalState {
+  const stored = new Map<string, AgentProposal>();
+  for (const proposal of proposals) {
+    const known = stored.get(proposal.id) ?? state.proposalsById[proposal.id];
+    if (known !== proposal && (known?.revision ?? 0) <= proposal.revision) {
+      stored.set(proposal.id, proposal);
+    }
+  }
+  if (stored.size === 0) return state;
+  const newIds = [...stored.keys()].filter((id) => !state.proposalsById[id]);
+  return {
+    ...state,
+    orderedProposalIds: [...state.orderedProposalIds, ...newIds],
+    proposalsById: { ...state.proposalsById, ...Object.fromEntries(stored) },
+  };
+}
+
+export function replaceProjectAgentProposals(
+  state: AgentProposalState,
+  projectId: string,
+  loaded: readonly AgentProposal[],
+): AgentProposalState {
+  return upsertAgentProposals(
+    state,
+    loaded.filter((proposal) => proposal.projectId === projectId),
+  );
+}
+
+export function markAgentProposalReferences(
+  state: AgentProposalState,
+  proposalIds: readonly string[],
+  load: ProposalReferenceLoad,
+): AgentProposalState {
+  if (proposalIds.every((id) => state.referenceLoadsById[id] === load)) return state;
+  const marks = Object.fromEntries(proposalIds.map((id) => [id, load]));
+  return { ...state, referenceLoadsById: { ...state.referenceLoadsById, ...marks } };
+}
+
+/** For approving or rejecting. */
+export const reserveAgentProposal = reserving(({ status }) => status === "pending");
+export const reserveAgentProposalRetry = reserving(
+  ({ status }) => status === "conflict" || status === "error",
+);
+export const reserveAgentProposalDiscard = reserving(canDiscardAgentProposal);
+
+export function canDiscardAgentProposal(proposal: AgentProposal): boolean {
+  return proposal.status === "applied" && !!proposal.undoSnapshot && !proposal.discardedAt;
+}
+
+function reserving(allows: (proposal: AgentProposal) => boolean) {
+  return (state: AgentProposalState, reservation: AgentProposalReservation): ReservationResult => {
+    const { proposalId } = reservation;
+    const refuse = (reason: ReservationRefusal) => ({ ok: false, reason, state }) as const;
+    const proposal = state.proposalsById[proposalId];
+    if (!proposal) return refuse("missing");
+    if (!proposalMatchesReservation(proposal, reservation)) return refuse("revision-mismatch");
+    if (!allows(proposal)) return refuse("status-not-reservable");
+    const held = state.reservationsByProposalId[proposalId];
+    if (held && !isHeld(state, reservation)) return refuse("already-reserved");
+    if (held) return { ok: true, proposal, reservation: held, state };
+    const reservationsByProposalId = {
+      ...state.reservationsByProposalId,
+      [proposalId]: reservation,
+    };
+    return { ok: true, proposal, reservation, state: { ...state, reservationsByProposalId } };
+  };
+}
+
+export function releaseAgentProposalReservation(
+  state: AgentProposalState,
+  reservation: AgentProposalReservation,
+): AgentProposalState {
+  if (!isHeld(state, reservation)) return state;
+  const { [reservation.proposalId]: _, ...others } = state.reservationsByProposalId;
+  return { ...state, reservationsByProposalId: others };
+}
+
+export function reservedAgentProposal(
+  state: AgentProposalState,
+  reservation: AgentProposalReservation,
+): AgentProposal | null {
+  const proposal = state.proposalsById[reservation.proposalId];
+  const isReserved =
+    proposal && isHeld(state, reservation) && proposalMatchesReservation(proposal, reservation);
+  return isReserved ? proposal : null;
+}
+
+function isHeld(state: AgentProposalState, reservation: AgentProposalReservation): boolean {
+  const held = state.reservationsByProposalId[reservation.proposalId];
+  return held?.proposalRevision === reservation.proposalRevision;
+}
+
+export function removeAgentProposal(state: AgentProposalState, id: string): AgentProposalState {
+  const { [id]: removed, ...proposalsById } = state.proposalsById;
+  if (!removed) return state;
+  const { [id]: _, ...reservationsByProposalId } = state.reservationsByProposalId;
+  const orderedProposalIds = state.orderedProposalIds.filter((other) => other !== id);
+  return { ...state, orderedProposalIds, proposalsById, reservationsByProposalId };
+}
+
+/** The proposals that a reply references, then those of its run that it does not reference yet. */
+export function agentProposalsForMessage(
+  state: AgentProposalState,
+  message: ChatMessage,
+): { readonly proposals: readonly AgentProposal[]; readonly missingReferenceCount: number } {
+  const matches = (proposal: AgentProposal) => proposalMatchesMessage(proposal, message);
+  const isMissing = (id: string) => {
+    const proposal = state.proposalsById[id];
+    const load = state.referenceLoadsById[id];
+    return load !== "loading" && (proposal ? !matches(proposal) : load !== undefined);
+  };
+  const ids = [...message.proposalIds, ...state.orderedProposalIds];
+  return {
+    proposals: [...new Set(agentProposalsForIds(state, ids).filter(matches))],
+    missingReferenceCount: message.proposalIds.filter(isMissing).length,
+  };
+}
+
+export function proposalMatchesMessage(proposal: AgentProposal, message: ChatMessage): boolean {
+  return (
+    message.role === "assistant" &&
+    proposal.assistantMessageId === message.id &&
+    proposal.runId === message.runId &&
+    proposal.projectId === message.generationTarget?.projectId &&
+    proposal.workspaceType === message.generationTarget.workspaceType
+  );
+}
+
+export function agentProposalsForIds(
+  state: AgentProposalState,
+  ids: readonly string[],
+): readonly AgentProposal[] {
+  return ids.flatMap((id) => state.proposalsById[id] ?? []);
+}
+
+export function projectAgentProposals(
+  state: AgentProposalState,
+  projectId: string,
+): readonly AgentProposal[] {
+  const all = agentProposalsForIds(state, state.orderedProposalIds);
+  return all.filter((proposal) => proposal.projectId === projectId);
+}
+
+export function groupAgentProposalsByProject(state: AgentProposalState) {
+  const all = agentProposalsForIds(state, state.orderedProposalIds);
+  return [...grouped(all, ({ projectId }) => projectId)].map(([projectId, proposals]) => ({
+    projectId,
+    proposals,
+    activeCount: proposals.filter(({ status }) => isActiveProposalStatus(status)).length,
+  }));
+}
