@@ -1,0 +1,87 @@
+import { failIfModerated } from "@/agent/transport/http/errors";
+import { type JsonRecord, num, record, str } from "@/agent/transport/http/json-values";
+import type { EventConsumer } from "@/agent/transport/http/provider-adapter";
+import type { MobileStreamState } from "@/agent/transport/http/stream-state";
+import { argumentRecord } from "@/agent/transport/http/tool-arguments";
+
+const STOP_REASONS = ["end_turn", "stop_sequence", "tool_use", "max_tokens"];
+
+export class AnthropicConsumer implements EventConsumer {
+  constructor(private readonly state: MobileStreamState) {}
+
+  consume(event: JsonRecord): void {
+    const { state } = this;
+    const key = `block:${num(event.index)}`;
+    switch (event.type) {
+      case "content_block_delta":
+        this.extendBlock(key, record(event.delta));
+        break;
+      case "content_block_start":
+        this.startBlock(key, record(event.content_block));
+        break;
+      case "content_block_stop":
+        state.close(key);
+        break;
+      case "message_start": {
+        const message = record(event.message);
+        state.output.responseId = str(message.id);
+        this.takeUsage(record(message.usage));
+        break;
+      }
+      case "message_delta":
+        this.takeUsage(record(event.usage));
+        this.takeStopReason(str(record(event.delta).stop_reason));
+        break;
+      case "message_stop":
+        if (!state.output.rawStopReason) throw new Error("Missing message stop reason protocol");
+        state.terminal = true;
+        break;
+    }
+  }
+
+  private startBlock(key: string, start: JsonRecord): void {
+    const { state } = this;
+    if (start.type === "text") state.text(key, str(start.text));
+    else if (start.type === "tool_use") {
+      state.tool(key, str(start.id), str(start.name)).arguments = argumentRecord(start.input ?? {});
+    } else if (start.type === "thinking" || start.type === "redacted_thinking") {
+      const block = state.text(key, "", true);
+      if (block.type !== "thinking") return;
+      block.redacted = start.type === "redacted_thinking";
+      block.thinkingSignature = str(start.signature) || str(start.data);
+      state.text(key, str(start.thinking), true);
+    }
+  }
+
+  private extendBlock(key: string, delta: JsonRecord): void {
+    const { state } = this;
+    if (delta.type === "text_delta") state.text(key, str(delta.text));
+    else if (delta.type === "input_json_delta") state.tool(key, "", "", str(delta.partial_json));
+    else if (delta.type === "thinking_delta") state.text(key, str(delta.thinking), true);
+    else if (delta.type === "signature_delta") {
+      const block = state.block(key);
+      if (block?.type !== "thinking") return;
+      block.thinkingSignature = str(block.thinkingSignature) + str(delta.signature);
+    }
+  }
+
+  /** The last delta may correct the first event's counts (GLM); one without a prompt does not. */
+  private takeUsage(counts: JsonRecord): void {
+    const { usage } = this.state.output;
+    const { input_tokens, cache_read_input_tokens, cache_creation_input_tokens } = counts;
+    usage.output = num(counts.output_tokens ?? usage.output);
+    if (!input_tokens && !cache_read_input_tokens && !cache_creation_input_tokens) return;
+    usage.input = num(input_tokens ?? usage.input);
+    usage.cacheRead = num(cache_read_input_tokens ?? usage.cacheRead);
+    usage.cacheWrite = num(cache_creation_input_tokens ?? usage.cacheWrite);
+  }
+
+  private takeStopReason(reason: string): void {
+    failIfModerated(reason);
+    if (reason !== "" && !STOP_REASONS.includes(reason)) {
+      throw new Error("Unsupported message terminal protocol");
+    }
+    this.state.output.rawStopReason = reason;
+    if (reason === "max_tokens") this.state.output.stopReason = "length";
+  }
+}

@@ -1,0 +1,24 @@
+import { failureTexts } from "./failure-texts";
+
+/** Settles as the promise does, unless the signal aborts first. */
+export function waitForMobileAbort<Value>(
+  promise: Value | PromiseLike<Value>,
+  signal: AbortSignal,
+): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const stopListening = onAbort(signal, () => reject(new Error(failureTexts.aborted)));
+    void Promise.resolve(promise).then(resolve, reject).then(stopListening);
+  });
+}
+
+/** Calls at once when the signal is aborted already; the result removes the listener. */
+export function onAbort(signal: AbortSignal | undefined, listener: () => void): () => void {
+  if (signal?.aborted) listener();
+  else signal?.addEventListener("abort", listener, { once: true });
+  return () => signal?.removeEventListener("abort", listener);
+}
+
+/** The phone's signals have no `throwIfAborted`. */
+export function failIfAborted(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error(failureTexts.aborted);
+}

@@ -1,0 +1,171 @@
+import type { Message } from "@/agent/transport/messages/message";
+import type { Model } from "@/agent/transport/messages/model";
+import {
+  getCurrentSystemPrompt,
+  withoutSystemMessages,
+} from "@/agent/transport/messages/system-messages";
+import { getCurrentTools } from "@/agent/transport/messages/tool-declarations";
+import { createAssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
+import type { ModelApi, StreamFunction, StreamOptions } from "@/agent/transport/stream/model-api";
+import type { HttpFetch, HttpRequest, HttpResponse } from "@/platform/platform";
+import { failIfAborted } from "./abort";
+import { cancelBody } from "./body-reader";
+import {
+  MissingTerminalEventError,
+  MobileNetworkError,
+  MobileProviderError,
+  mobileProviderError,
+  readMobileProviderError,
+} from "./errors";
+import { failureTexts, type RequestPhase } from "./failure-texts";
+import type { ProviderAdapter } from "./provider-adapter";
+import {
+  mobileRequestLifetime,
+  type RequestLifetime,
+  type RequestTimeouts,
+} from "./request-lifetime";
+import { readMobileSse } from "./server-sent-events";
+import { MobileStreamState } from "./stream-state";
+
+/** Makes a streaming API of an adapter: one POST for each turn, never retried here. */
+export function mobileApi(
+  adapter: ProviderAdapter,
+  fetch: HttpFetch,
+  timeouts?: RequestTimeouts,
+): ModelApi {
+  const stream: StreamFunction = (model, { messages }, options = {}) => {
+    const request = new ModelRequest(adapter, model, options, timeouts);
+    void request.run(messages, options.fetch ?? fetch);
+    return request.events;
+  };
+  return { stream, streamSimple: stream };
+}
+
+class ModelRequest {
+  readonly events = createAssistantMessageEventStream();
+  private readonly state: MobileStreamState;
+  private readonly lifetime: RequestLifetime;
+  private phase: RequestPhase = "configuration";
+  private response: HttpResponse | undefined;
+
+  constructor(
+    private readonly adapter: ProviderAdapter,
+    private readonly model: Model,
+    private readonly options: StreamOptions,
+    timeouts: RequestTimeouts | undefined,
+  ) {
+    this.state = new MobileStreamState(model, this.events);
+    this.lifetime = mobileRequestLifetime(options, timeouts);
+  }
+
+  /** Never rejects: each failure becomes the stream's "error" event. */
+  async run(messages: readonly Message[], fetch: HttpFetch): Promise<void> {
+    try {
+      const { url, request } = await this.prepare(messages);
+      failIfAborted(this.lifetime.signal);
+      this.phase = "network";
+      const response = await this.send(fetch(url, request));
+      this.phase = "protocol";
+      await this.fold(response);
+    } catch (error) {
+      this.state.fail(this.options.signal?.aborted ? "aborted" : "error", this.describe(error));
+    } finally {
+      cancelBody(this.response?.body);
+      this.lifetime.dispose();
+      this.events.end();
+    }
+  }
+
+  private async prepare(messages: readonly Message[]) {
+    const { model, options, lifetime } = this;
+    failIfAborted(lifetime.signal);
+    if (!options.apiKey) throw new Error("Missing API key");
+    if (!model.input.includes("image") && messages.some(hasUserImage)) {
+      throw new Error("Model does not support images");
+    }
+    const context = {
+      systemPrompt: getCurrentSystemPrompt(messages),
+      tools: getCurrentTools(messages),
+      messages: withoutSystemMessages(messages),
+    };
+    const { url, headers, payload } = this.adapter.request(model, context, options);
+    const replacement = await lifetime.wait(options.onPayload?.(payload, model));
+    const request: HttpRequest = {
+      method: "POST",
+      headers: requestHeaders(headers, options.headers),
+      body: JSON.stringify(replacement ?? payload),
+      signal: lifetime.signal,
+    };
+    return { url, request };
+  }
+
+  private async send(answer: Promise<HttpResponse>): Promise<HttpResponse> {
+    const { lifetime } = this;
+    const response = await lifetime.wait(
+      answer.then((arrived) => {
+        this.response = arrived;
+        // It may arrive when the request is long over, and nobody else would close it.
+        if (lifetime.signal.aborted) cancelBody(arrived.body);
+        return arrived;
+      }),
+    );
+    const { status } = response;
+    const headers: Record<string, string> = {};
+    response.headers.forEach((value, name) => {
+      headers[name] = value;
+    });
+    await lifetime.wait(this.options.onResponse?.({ status, headers }, this.model));
+    if (status >= 200 && status <= 299) return response;
+    throw await lifetime.wait(readMobileProviderError(response, lifetime.signal));
+  }
+
+  private async fold({ body }: HttpResponse): Promise<void> {
+    const { state, lifetime, options } = this;
+    if (!body) throw new Error("Missing stream body");
+    this.events.push({ type: "start", partial: state.output });
+    const consumer = this.adapter.createConsumer(state);
+    await readMobileSse(body, lifetime.signal, {
+      onActivity: lifetime.activity,
+      onRecord(record) {
+        if (record.error || record.type === "error" || record.type === "response.failed") {
+          throw mobileProviderError(record);
+        }
+        options.onRecord?.(record);
+        consumer.consume(record);
+        if (state.hasContent) lifetime.content();
+      },
+    });
+    failIfAborted(lifetime.signal);
+    state.finish();
+  }
+
+  /** Other errors' own texts stay out of the reply: they may quote the key or the manuscript. */
+  private describe(error: unknown): string {
+    if (this.options.signal?.aborted) return failureTexts.aborted;
+    const timeout = this.lifetime.timeoutMessage();
+    if (timeout) return timeout;
+    if (error instanceof MobileProviderError) return error.message;
+    if (error instanceof MissingTerminalEventError) return failureTexts.endedEarly;
+    const status = this.response?.status ?? 0;
+    if (status >= 400) return failureTexts.httpStatus(status);
+    if (this.phase === "configuration" && !this.options.apiKey) return failureTexts.missingApiKey;
+    return failureTexts.inPhase(error instanceof MobileNetworkError ? "network" : this.phase);
+  }
+}
+
+function hasUserImage(message: Message): boolean {
+  if (message.role !== "user" || typeof message.content === "string") return false;
+  return message.content.some(({ type }) => type === "image");
+}
+
+function requestHeaders(...layers: StreamOptions["headers"][]): Record<string, string> {
+  const headers = new Map([
+    ["accept", "text/event-stream"],
+    ["content-type", "application/json"],
+  ]);
+  for (const [name, value] of layers.flatMap((layer) => Object.entries(layer ?? {}))) {
+    if (value === null) headers.delete(name.toLowerCase());
+    else headers.set(name.toLowerCase(), value);
+  }
+  return Object.fromEntries(headers);
+}

@@ -1,0 +1,122 @@
+// The system prompt and the tools live in the transcript, as system messages. Folding those in
+// order gives the prompt and the tools that hold at any point of a conversation.
+import type {
+  AssistantContent,
+  ConversationMessage,
+  ImageContent,
+  Message,
+  SystemMessage,
+  ToolDeclaration,
+} from "./message";
+import { getCurrentTools } from "./tool-declarations";
+
+/** What a wire API is called with. */
+export interface TranscriptContext {
+  readonly messages: readonly Message[];
+}
+
+/** What a caller may pass: the prompt and the tools may stand beside the messages. */
+export interface Context extends TranscriptContext {
+  readonly systemPrompt?: string | undefined;
+  readonly tools?: readonly ToolDeclaration[] | undefined;
+}
+
+const BLANK_LINE = "\n\n";
+
+export function normalizeContext({ systemPrompt, tools, messages }: Context): TranscriptContext {
+  const initial = createInitialSystemMessage(systemPrompt, tools);
+  return { messages: initial ? [initial, ...messages] : messages };
+}
+
+export function createInitialSystemMessage(
+  systemPrompt?: string,
+  tools: readonly ToolDeclaration[] = [],
+): SystemMessage | undefined {
+  if (!systemPrompt && tools.length === 0) return undefined;
+  return {
+    role: "system",
+    content: systemPrompt ?? "",
+    ...(tools.length > 0 && { toolsAdded: tools }),
+    timestamp: 0,
+  };
+}
+
+export function getCurrentSystemPrompt(messages: readonly Message[]): string {
+  const current = getCurrentSystemMessage(messages);
+  return current ? getSystemMessageText(current) : "";
+}
+
+/** All system messages as one, with their removals applied. */
+export function getCurrentSystemMessage(messages: readonly Message[]): SystemMessage | undefined {
+  let timestamp: number | undefined;
+  const contents: string[] = [];
+  const sections = new Map<string, string>();
+  for (const message of messages) {
+    if (message.role !== "system") continue;
+    timestamp ??= message.timestamp;
+    contents.push(contentText(message.content));
+    for (const [name, text] of Object.entries(message.sections ?? {})) {
+      if (text === null) sections.delete(name);
+      else sections.set(name, text);
+    }
+  }
+  const tools = getCurrentTools(messages);
+  if (timestamp === undefined && tools.length === 0) return undefined;
+  return {
+    role: "system",
+    content: paragraphs(contents),
+    ...(sections.size > 0 && { sections: Object.fromEntries(sections) }),
+    ...(tools.length > 0 && { toolsAdded: tools }),
+    timestamp: timestamp ?? 0,
+  };
+}
+
+export function getSystemMessageText(message: SystemMessage): string {
+  return paragraphs([contentText(message.content), ...Object.values(message.sections ?? {})]);
+}
+
+/** Describes a later system message to a model that can't be sent one. */
+export function renderSystemMessageUpdate(message: SystemMessage): string {
+  const updates = Object.entries(message.sections ?? {}).map(([name, text]) =>
+    text === null
+      ? `Removed system prompt section "${name}".`
+      : `Updated system prompt section "${name}":${BLANK_LINE}${text}`,
+  );
+  return paragraphs([contentText(message.content), ...updates]);
+}
+
+export function resolveTranscript(context: TranscriptContext, keep?: boolean): TranscriptContext {
+  return keep ? context : collapseSystemMessages(context);
+}
+
+export function collapseSystemMessages({ messages }: TranscriptContext): TranscriptContext {
+  const current = getCurrentSystemMessage(messages);
+  const conversation = withoutSystemMessages(messages);
+  return { messages: current ? [current, ...conversation] : conversation };
+}
+
+export function withoutSystemMessages(messages: readonly Message[]): ConversationMessage[] {
+  return messages.filter((message) => message.role !== "system");
+}
+
+export function getInitialSystemMessage(messages: readonly Message[]): SystemMessage | undefined {
+  const [first] = messages;
+  return first?.role === "system" ? first : undefined;
+}
+
+export function withoutInitialSystemMessage(messages: readonly Message[]): readonly Message[] {
+  return getInitialSystemMessage(messages) ? messages.slice(1) : messages;
+}
+
+/** The text blocks of a content; other blocks add nothing. */
+export function contentText(
+  content: string | readonly (AssistantContent | ImageContent)[],
+  separator = "\n",
+): string {
+  if (typeof content === "string") return content;
+  return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join(separator);
+}
+
+function paragraphs(texts: readonly (string | null)[]): string {
+  return texts.filter(Boolean).join(BLANK_LINE);
+}

@@ -1,0 +1,37 @@
+import { list, record, str } from "@/agent/transport/http/json-values";
+import type { Payload } from "@/agent/transport/stream/model-api";
+import type { CustomModelConfig } from "@/domain/models/settings";
+
+export const PORTABLE_TOOL_CALL_RULES = [
+  "【工具调用兼容规则】",
+  "每次助手回复最多调用一个工具。需要读取多项资料或执行多个步骤时，先发出一个工具调用并等待工具结果，再发出下一个，直到完成任务。",
+  "一次调用的 arguments 必须是单个 JSON 对象，不得拼接多个对象。",
+].join("\n");
+
+/** Some servers run the arguments of parallel calls together: ask for one call a reply. */
+export function applyPortableToolCallPolicy(
+  body: Payload,
+  { toolSchemaProfile, api }: Pick<CustomModelConfig, "toolSchemaProfile" | "api">,
+): void {
+  if (toolSchemaProfile !== "portable" || list(body.tools).length === 0) return;
+  if (api !== "openai-responses" && api !== "openai-completions") return;
+  body.parallel_tool_calls = false;
+  if (api === "openai-responses") body.instructions = withRules(str(body.instructions));
+  else if (Array.isArray(body.messages))
+    body.messages = messagesWithRules(body.messages.map(record));
+}
+
+function messagesWithRules(messages: readonly Payload[]): Payload[] {
+  const instruction = messages.find(
+    ({ role, content }) =>
+      (role === "system" || role === "developer") && typeof content === "string",
+  );
+  if (!instruction) return [{ role: "system", content: PORTABLE_TOOL_CALL_RULES }, ...messages];
+  const content = withRules(str(instruction.content));
+  return messages.map((message) => (message === instruction ? { ...message, content } : message));
+}
+
+function withRules(instructions: string): string {
+  if (instructions.includes(PORTABLE_TOOL_CALL_RULES)) return instructions;
+  return [instructions, PORTABLE_TOOL_CALL_RULES].filter(Boolean).join("\n\n");
+}

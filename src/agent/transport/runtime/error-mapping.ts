@@ -1,0 +1,125 @@
+// Turns the transport's English failure texts into the author's. Nothing of the given text but an
+// HTTP status or a time-out's length gets into the result, so no key or address can.
+import type { AppError, AppErrorCode } from "@/domain/core/app-error";
+import { classifyModelEndpoint, isLanModelEndpoint } from "@/domain/models/endpoint";
+import { modelRequestTimeout } from "@/domain/models/request-timeout";
+import type { CustomModelConfig } from "@/domain/models/settings";
+
+type Endpoint = Pick<CustomModelConfig, "baseUrl">;
+
+interface Rule {
+  readonly words?: RegExp;
+  readonly statuses?: RegExp;
+  readonly code: AppErrorCode;
+  readonly message: string;
+}
+
+/** What a server answered. The first rule with a matching word or status applies. */
+const SERVER_RULES: readonly Rule[] = [
+  {
+    words: /upstream_timeout|upstream_startup_timeout/,
+    code: "network",
+    message: "小站等待上游模型超时，服务端已尝试可用来源，请稍后重试或选择其他模型。",
+  },
+  {
+    words: /upstream_context_unknown/,
+    code: "configuration",
+    message: "小站无法恢复当前工具上下文，请重新发送请求以建立新的模型上下文。",
+  },
+  {
+    words: /content_filter|content_policy_violation/,
+    code: "protocol",
+    message: "模型服务拦截了本次请求或回复，请调整内容后重试。",
+  },
+  {
+    words: /upstream_stream_error|upstream_stream_incomplete/,
+    code: "network",
+    message: "模型流式连接中断，请稍后重试。",
+  },
+  {
+    // Google answers a wrong key with 400 and the last of these.
+    words: /unauthorized|api key|api_key_invalid/,
+    statuses: /401|403/,
+    code: "authentication",
+    message: "认证失败，请检查该模型的 API Key。",
+  },
+  {
+    words: /rate limit|insufficient_quota/,
+    statuses: /402|429/,
+    code: "rate-limit",
+    message: "请求过于频繁或额度不足，请稍后重试。",
+  },
+  {
+    statuses: /400|409|422/,
+    code: "configuration",
+    message: "模型服务拒绝了请求（HTTP <status>），请核对模型 ID、API 类型和模型参数。",
+  },
+  {
+    statuses: /404|405/,
+    code: "configuration",
+    message: "没有找到可用的模型接口（HTTP <status>），请检查 Base URL 和 API 类型。",
+  },
+  { statuses: /408|504/, code: "network", message: "模型请求超时，请稍后重试。" },
+  { statuses: /^5/, code: "server", message: "模型服务暂时不可用，请稍后重试。" },
+];
+
+const HTTP_STATUS = /[1-5]\d\d/;
+const PROTOCOL_WORDS = /sse|json|protocol/;
+const NETWORK_WORDS =
+  /network|fetch|timeout|timed out|abort|stream ended before a terminal response event/;
+
+/** Takes a failed reply, or anything that was thrown. */
+export function safeAgentMessageError(failure: unknown, model?: Endpoint): AppError {
+  const isReply = typeof failure === "object" && failure !== null && "errorMessage" in failure;
+  return safeKilnError(isReply ? failure.errorMessage : failure, model);
+}
+
+export function safeKilnError(failure: unknown, model?: Endpoint): AppError {
+  const thrown = failure instanceof Error ? failure.message : failure;
+  const text = typeof thrown === "string" ? thrown : "";
+  const lower = text.toLowerCase();
+  return timeoutError(text) ?? serverError(lower) ?? otherError(lower, model);
+}
+
+function timeoutError(errorMessage: string): AppError | undefined {
+  const timeout = modelRequestTimeout({ errorMessage });
+  if (!timeout) return undefined;
+  const message =
+    timeout.phase === "first-content"
+      ? `模型等待首段内容超过 ${timeout.window}，请稍后重试。`
+      : `模型超过 ${timeout.window}没有返回新内容，请稍后重试。`;
+  return { code: "network", message };
+}
+
+function serverError(text: string): AppError | undefined {
+  const status = HTTP_STATUS.exec(text)?.[0] ?? "";
+  const rule = SERVER_RULES.find(
+    ({ words, statuses }) => words?.test(text) || statuses?.test(status),
+  );
+  if (!rule) return undefined;
+  const message = rule.message.replace("<status>", status);
+  return { code: rule.code, message, ...(status !== "" && { status: Number(status) }) };
+}
+
+function otherError(text: string, model: Endpoint | undefined): AppError {
+  if (PROTOCOL_WORDS.test(text)) {
+    return { code: "protocol", message: "模型服务返回了无法识别的流式响应。" };
+  }
+  if (NETWORK_WORDS.test(text)) {
+    return { code: "network", message: connectionAdvice(model?.baseUrl ?? "") };
+  }
+  return { code: "server", message: "模型服务请求失败，请检查配置后重试。" };
+}
+
+function connectionAdvice(baseUrl: string): string {
+  const endpoint = classifyModelEndpoint(baseUrl);
+  if (endpoint === "loopback") {
+    return "无法连接本机模型地址。真机上的 localhost/127.0.0.1 指向手机自身；请启动服务并改用手机可访问的地址。";
+  }
+  if (endpoint !== "cleartext") {
+    return "无法连接模型服务。请检查网络、Base URL 和 HTTPS/TLS；Web 预览还需确认服务允许 CORS。";
+  }
+  return isLanModelEndpoint(baseUrl)
+    ? "无法连接局域网 HTTP 服务。请确认手机和服务器在同一网络，并已允许本地网络访问。"
+    : "无法连接该 HTTP 地址。公网请改用 HTTPS；局域网请填写内网 IP、主机名或 .local。";
+}

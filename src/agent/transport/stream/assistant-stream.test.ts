@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import { pendingReply } from "@/agent/transport/messages/model";
+import { createFauxCore } from "@/agent/transport/scripted/core";
+import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
+import { eventsOf } from "../../../../tests/support/wire-apis";
+import { createAssistantMessageEventStream } from "./assistant-stream";
+import { lazyApi } from "./lazy-api";
+
+const MODEL = createFauxCore().getModel();
+const reply = (timestamp = Date.now()) => pendingReply(MODEL, timestamp);
+
+test("early and late readers get every event up to the first terminal one", async () => {
+  for (const readsEarly of [true, false]) {
+    const stream = createAssistantMessageEventStream();
+    const early = readsEarly ? eventsOf(stream) : undefined;
+    const first = reply();
+    stream.push({ type: "start", partial: first });
+    stream.push({ type: "done", reason: "stop", message: first });
+    stream.push({ type: "done", reason: "length", message: reply() });
+    stream.end(reply());
+    expect(await (early ?? eventsOf(stream))).toMatchObject([
+      { type: "start" },
+      { reason: "stop" },
+    ]);
+    expect(await stream.result()).toBe(first);
+  }
+});
+
+test("ending with a result releases a waiting reader and drops what comes later", async () => {
+  const stream = createAssistantMessageEventStream();
+  const reading = eventsOf(stream);
+  const result = reply();
+  stream.end(result);
+  stream.push({ type: "error", reason: "error", error: reply() });
+  expect(await reading).toEqual([]);
+  expect(await stream.result()).toBe(result);
+});
+
+test.each([
+  ["a new reply gets its duration", () => reply(), expect.any(Number)],
+  ["an older reply gets none", () => reply(1), undefined],
+  ["a known duration stays", () => ({ ...reply(), durationMs: 777 }), 777],
+])("%s", async (_name, make, durationMs) => {
+  const stream = createAssistantMessageEventStream();
+  stream.push({ type: "done", reason: "stop", message: make() });
+  expect((await stream.result()).durationMs).toEqual(durationMs);
+});
+
+test("a lazy API forwards the loaded one, and reports inside the stream what it can't", async () => {
+  const core = createFauxCore();
+  core.setResponses([fauxAssistantMessage("好")]);
+  const load = async () => ({ stream: core.stream, streamSimple: core.stream });
+  const api = lazyApi(load, { fetchDeferred: true, cancelDeferred: true });
+  const handle = { provider: "faux", modelId: "faux-1", api: "faux", id: "1" };
+  const failing = lazyApi(() => Promise.reject("offline"));
+
+  expect(await api.stream(MODEL, { messages: [] }).result()).toMatchObject({
+    content: [{ text: "好" }],
+  });
+  expect(await api.fetchDeferred?.(MODEL, handle).result()).toMatchObject({
+    errorMessage: "API does not support deferred responses",
+  });
+  await expect(api.cancelDeferred?.(MODEL, handle)).rejects.toThrow("API cannot cancel");
+  expect(failing.fetchDeferred).toBeUndefined();
+  expect(await eventsOf(failing.streamSimple(MODEL, { messages: [] }))).toMatchObject([
+    { type: "error", error: { stopReason: "error", errorMessage: "offline" } },
+  ]);
+});

@@ -1,0 +1,47 @@
+import type { TLocalizedValidationError } from "typebox/error";
+import { Check, Errors } from "typebox/value";
+import type { ToolDeclaration } from "@/agent/transport/messages/message";
+import { coerceWithJsonSchema, normalizeOptionalNulls } from "./argument-repair";
+
+type Tool = Pick<ToolDeclaration, "name" | "parameters">;
+
+interface Call {
+  readonly name: string;
+  readonly arguments: unknown;
+}
+
+export function validateToolCall(tools: readonly Tool[], call: Call): unknown {
+  const tool = tools.find(({ name }) => name === call.name);
+  if (!tool) throw new Error(`Tool "${call.name}" not found`);
+  return validateToolArguments(tool, call);
+}
+
+/**
+ * A repaired copy of the call's arguments that fits the tool's schema. The text of the error goes
+ * back to the model, which corrects its call by it.
+ */
+export function validateToolArguments({ parameters }: Tool, call: Call): unknown {
+  // Not typebox's `Convert`: it makes the text "null" of null, and 5 of "5.5".
+  const given = normalizeOptionalNulls(structuredClone(call.arguments), parameters);
+  const repaired = coerceWithJsonSchema(given, parameters);
+  if (Check(parameters, repaired)) return repaired;
+
+  const lines = Errors(parameters, repaired).map(
+    (error) => `  - ${pathOf(error)}: ${error.message}`,
+  );
+  throw new Error(
+    [
+      `Validation failed for tool "${call.name}":`,
+      lines.join("\n") || "Unknown validation error",
+      "",
+      "Received arguments:",
+      JSON.stringify(call.arguments, null, 2),
+    ].join("\n"),
+  );
+}
+
+function pathOf(error: TLocalizedValidationError): string {
+  const path = error.instancePath.slice(1).replaceAll("/", ".");
+  const missing = error.keyword === "required" ? error.params.requiredProperties[0] : undefined;
+  return [path, missing].filter(Boolean).join(".") || "root";
+}
