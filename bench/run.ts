@@ -16,7 +16,9 @@ const files = (await readdir(import.meta.dirname)).filter(
 const rows: unknown[] = [];
 for (const file of files) {
   // Each in a process of its own: none inherits the garbage or the settings of the one before.
-  const measuring = fork(join(import.meta.dirname, "run-file.ts"), [file]);
+  // "<name>.jitless.bench.ts" runs without the JIT, as all script does on the phone.
+  const execArgv = [...process.execArgv, ...(file.includes(".jitless.") ? ["--jitless"] : [])];
+  const measuring = fork(join(import.meta.dirname, "run-file.ts"), [file], { execArgv });
   measuring.on("message", (row) => rows.push(row));
   const [status] = await once(measuring, "close");
   if (status !== 0) process.exitCode = 1;

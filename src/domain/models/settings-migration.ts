@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import { nonEmptyTextSchema, trimmedTextSchema } from "@/domain/core/field-schemas";
+import { isRecord } from "@/domain/core/is-record";
 import { parse, parseStored, type RecordOf } from "@/domain/core/schema";
 import {
   BUILT_IN_REASONING_LEVELS,
@@ -70,10 +71,6 @@ function withoutMode(model: unknown): unknown {
   if (!isRecord(model)) return model;
   const { writingAgentMode, ...rest } = model;
   return writingAgentMode === "tools" || writingAgentMode === "text" ? rest : model;
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function fromVersion2(stored: RecordOf<typeof legacyModelSettingsV2Schema>): ModelSettings {

@@ -5,6 +5,14 @@ import { type RecordOf, rules } from "@/domain/core/schema";
 
 export const MODEL_SETTINGS_SCHEMA_VERSION = 3;
 
+export const SUPPORTED_MODEL_APIS = [
+  "openai-completions",
+  "openai-responses",
+  "anthropic-messages",
+  "google-generative-ai",
+] as const;
+export type WireApi = (typeof SUPPORTED_MODEL_APIS)[number];
+
 export const BUILT_IN_REASONING_LEVELS = [
   "minimal",
   "low",
@@ -13,7 +21,12 @@ export const BUILT_IN_REASONING_LEVELS = [
   "xhigh",
   "max",
 ] as const;
+export type BuiltInReasoningLevel = (typeof BUILT_IN_REASONING_LEVELS)[number];
 const BUILT_IN_LEVELS: ReadonlySet<string> = new Set(BUILT_IN_REASONING_LEVELS);
+
+export function isBuiltInReasoningLevel(level: string): level is BuiltInReasoningLevel {
+  return BUILT_IN_LEVELS.has(level);
+}
 
 /** How long a model thinks: a built-in level, or one of the provider's own. */
 export const reasoningLevelSchema = v.pipe(
@@ -30,7 +43,7 @@ export const thinkingLevelOptionsSchema = v.pipe(
   v.maxLength(BUILT_IN_REASONING_LEVELS.length + 1),
   rules((levels, report) => {
     if (!areDistinct(levels)) report([], "思考等级选项不能重复");
-    if (levels.filter((level) => !BUILT_IN_LEVELS.has(level)).length > 1) {
+    if (levels.filter((level) => !isBuiltInReasoningLevel(level)).length > 1) {
       report([], "最多只能配置一个自定义思考等级");
     }
   }),
@@ -57,7 +70,7 @@ export const modelConfigIdSchema = v.pipe(
   ),
 );
 
-const priceSchema = v.pipe(v.number(), v.finite(), v.minValue(0));
+export const priceSchema = v.pipe(v.number(), v.finite(), v.minValue(0));
 
 /** What only the models of the official service have. */
 const managedModelSchema = v.strictObject({
@@ -80,12 +93,7 @@ export const customModelConfigSchema = v.pipe(
     label: trimmedTextSchema(1, 120),
     provider: trimmedTextSchema(1, 120),
     modelId: trimmedTextSchema(1, 240),
-    api: v.picklist([
-      "openai-completions",
-      "openai-responses",
-      "anthropic-messages",
-      "google-generative-ai",
-    ]),
+    api: v.picklist(SUPPORTED_MODEL_APIS),
     baseUrl: v.pipe(v.string(), v.maxLength(2000)),
     toolSchemaProfile: v.exactOptional(v.picklist(["native", "portable"])),
     reasoning: v.boolean(),

@@ -22,12 +22,12 @@ export class BrowserSecrets implements SecretStore {
       resultOf<SealedSecret | undefined>(store.get(name)),
     );
     if (kept === undefined) return null;
-    const secret = await crypto.subtle.decrypt(
-      cipher(name, kept.nonce),
-      await this.sealingKey(),
-      kept.sealed,
-    );
-    return new TextDecoder("utf-8", { ignoreBOM: true }).decode(secret);
+    const key = await this.sealingKey();
+    // What its key can't open is lost for good, and reads as absent as it does on a phone.
+    const secret = await crypto.subtle
+      .decrypt(cipher(name, kept.nonce), key, kept.sealed)
+      .catch(() => null);
+    return secret && new TextDecoder("utf-8", { ignoreBOM: true }).decode(secret);
   }
 
   async set(name: string, secret: string): Promise<void> {

@@ -18,6 +18,7 @@ beforeEach(async () => {
 test("a start removes what broken-off writes have left, and nothing of the author's", async () => {
   const leftovers = [
     "workspace-session.json.tmp-operation_x_y",
+    "model-usage-v1.json.tmp-abc",
     "catalog-projects/.catalog-staging/one/quillmere.json",
     `${BOOKS}/book_a.creating-op1/quillmere.json`,
     "catalog-projects/long-books/longbook_b.deleting-op2/long/index.json",
@@ -26,7 +27,7 @@ test("a start removes what broken-off writes have left, and nothing of the autho
     "catalog-projects/skills/文风/entries/a/b/c/entry.md.tmp-op_3",
   ];
   const kept = [
-    "model-usage-v1.json.tmp-abc",
+    "notes.json.tmp-abc",
     `${BOOKS}/notes.creating-op1/a.md`,
     `${BOOKS}/book_a.creating-op.1/quillmere.json`,
     `${BOOKS}/book_a/chapter.md.${CORRUPT}`,
@@ -37,7 +38,7 @@ test("a start removes what broken-off writes have left, and nothing of the autho
   await fill([...leftovers, ...kept]);
   const cleanup = new WorkspaceStartupCleanup({ backend, queue: new ProjectOperationQueue() });
   const warnings = await Promise.all([cleanup.run(), cleanup.run()]);
-  expect(warnings).toEqual([["已清理 7 个工作区临时写入或创建目录。"], []]);
+  expect(warnings).toEqual([["已清理 8 个工作区临时写入或创建目录。"], []]);
   expect(new Set(Object.keys(await textsIn(backend)))).toEqual(new Set(kept));
 });
 

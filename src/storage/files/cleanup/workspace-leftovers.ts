@@ -30,6 +30,7 @@ const ROOT_FILES = [
   "catalog-registry.json.bak",
   "long-project-registry.json",
   "workspace-session.json",
+  "model-usage-v1.json",
 ];
 
 const WORKS = [

@@ -1,0 +1,124 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import { textStart } from "@/domain/core/cut-text";
+import { parse } from "@/domain/core/schema";
+import { selectAvailableModelId } from "./available-model";
+import { normalizeBaseUrl, normalizeProviderId, sameModelService } from "./providers";
+import type { RemoteModel } from "./remote-list";
+import {
+  type CustomModelConfig,
+  customModelConfigSchema,
+  type ModelSettings,
+  modelSettingsSchema,
+} from "./settings";
+
+/** A listed model to save, with the id that it gets unless it is configured already. */
+export interface ModelBatchEntry {
+  readonly configId: string;
+  readonly model: RemoteModel;
+}
+
+export interface PreparedModelBatch {
+  readonly modelSettings: ModelSettings;
+  /** The new and updated configurations, in the order of the entries. */
+  readonly changed: readonly CustomModelConfig[];
+}
+
+const MAX_LABEL_LENGTH = 120;
+
+export function findModelConfig(
+  settings: ModelSettings,
+  id: string,
+): CustomModelConfig | undefined {
+  return settings.models.find((model) => model.id === id);
+}
+
+/** The configuration as it is stored; throws when it is not valid. */
+export function normalizeModelConfig(config: CustomModelConfig): CustomModelConfig {
+  return parse(customModelConfigSchema, {
+    ...config,
+    label: resolveSavedModelLabel(config.label, config.modelId),
+    provider: normalizeProviderId(config.provider),
+    baseUrl: normalizeBaseUrl(config.baseUrl),
+  });
+}
+
+/** `count` is the number of models that are saved together under one typed label. */
+export function resolveSavedModelLabel(label: string, modelId: string, count = 1): string {
+  const [name, id] = [label.trim(), modelId.trim()];
+  if (name === "") return textStart(id, MAX_LABEL_LENGTH);
+  return textStart(count <= 1 ? name : `${name}（${id}）`, MAX_LABEL_LENGTH);
+}
+
+/** Replaces the configuration with the same id, or appends it. */
+export function withModelConfig(settings: ModelSettings, config: CustomModelConfig): ModelSettings {
+  return withModels(settings, replacedOrAppended(settings.models, config));
+}
+
+export function withoutModelConfig(settings: ModelSettings, configId: string): ModelSettings {
+  return withModels(
+    settings,
+    settings.models.filter(({ id }) => id !== configId),
+  );
+}
+
+/** Makes one configuration from the template for each listed model, updating those that exist. */
+export function prepareModelBatch(
+  settings: ModelSettings,
+  template: CustomModelConfig,
+  entries: readonly ModelBatchEntry[],
+): PreparedModelBatch {
+  if (entries.length === 0) {
+    throw new QuillmereError("configuration", "请至少选择一个要保存的模型。");
+  }
+  const edited = findModelConfig(settings, template.id);
+  if (template.managed || edited?.managed) {
+    throw new QuillmereError("configuration", "请在对应的模型管理页操作。");
+  }
+  const configIdByModelId = new Map(entries.map(({ configId, model }) => [model.id, configId]));
+  const changed = [...configIdByModelId].map(([modelId, configId]) => {
+    const isThisModel = (config: CustomModelConfig) =>
+      !config.managed && config.modelId === modelId && sameModelService(config, template);
+    const existing = settings.models.find(isThisModel);
+    // The template's limits were set for the model being edited, and fit no other.
+    const base =
+      edited && isThisModel(edited) ? template : withPerModelFieldsOf(existing, template);
+    return parse(customModelConfigSchema, {
+      ...base,
+      id: existing?.id ?? configId,
+      modelId,
+      label: resolveSavedModelLabel(template.label, modelId, configIdByModelId.size),
+    });
+  });
+  const models = changed.reduce(replacedOrAppended, settings.models);
+  return { modelSettings: withModels(settings, models), changed };
+}
+
+function withPerModelFieldsOf(
+  source: CustomModelConfig | undefined,
+  template: CustomModelConfig,
+): CustomModelConfig {
+  const { requestModelId, contextWindow, maxTokens, supportsDeveloperRole, ...shared } = template;
+  return {
+    ...shared,
+    ...(source?.requestModelId !== undefined && { requestModelId: source.requestModelId }),
+    ...(source?.contextWindow !== undefined && { contextWindow: source.contextWindow }),
+    ...(source?.maxTokens !== undefined && { maxTokens: source.maxTokens }),
+    ...(source?.supportsDeveloperRole !== undefined && {
+      supportsDeveloperRole: source.supportsDeveloperRole,
+    }),
+  };
+}
+
+function replacedOrAppended(
+  models: readonly CustomModelConfig[],
+  config: CustomModelConfig,
+): readonly CustomModelConfig[] {
+  const index = models.findIndex(({ id }) => id === config.id);
+  return index === -1 ? [...models, config] : models.with(index, config);
+}
+
+/** The default stays while it can be selected. */
+function withModels(settings: ModelSettings, models: readonly CustomModelConfig[]): ModelSettings {
+  const next = { ...settings, models };
+  return parse(modelSettingsSchema, { ...next, defaultModelId: selectAvailableModelId(next) });
+}
