@@ -36,3 +36,8 @@ export function canChangeWorkspace(flags: BusyFlags): boolean {
 export function isChangeInProgress(flags: BusyFlags): boolean {
   return flags.isSwitchingWorkspace;
 }
+
+/** For controls that look disabled during a run, but keep their look during a brief change. */
+export function isRunActive(flags: BusyFlags): boolean {
+  return flags.activeRunId !== null;
+}

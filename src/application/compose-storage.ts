@@ -20,6 +20,7 @@ import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends
 import { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
 import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
+import { RootContent } from "@/storage/workspace/legacy/root-content";
 import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
 import {
   NO_LIBRARY_SYNC,
@@ -123,12 +124,8 @@ export function composeStorage(
   });
 
   const legacy = new FileWorkspaceRepository(files);
-  const workspace = new CompositeWorkspaceRepository({
-    backend,
-    projects,
-    legacy,
-    importMarker: new LegacyWorkspaceImportMarker(backend),
-    now,
-  });
-  return { files, queue, createToken, workspace, legacy, projects, documents, changes };
+  const importMarker = new LegacyWorkspaceImportMarker(backend);
+  const root = new RootContent({ ...files, legacy, importMarker, projects, createToken });
+  const workspace = new CompositeWorkspaceRepository({ backend, projects, changes, legacy, root });
+  return { files, queue, createToken, workspace, legacy, root, projects, documents, changes };
 }

@@ -1,6 +1,7 @@
 import type { Platform } from "@/platform/platform";
 import { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
 import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import { composeModels } from "./compose-models";
 import { type AppStorage, composeStorage } from "./compose-storage";
 import { saveWhileAway } from "./saving/save-while-away";
 import type { QuillmereService } from "./service";
@@ -30,12 +31,18 @@ export function composeApp(platform: Platform): AppStore {
 }
 
 export function createDefaultAppService(platform: Platform, storage: AppStorage): QuillmereService {
-  const { files, workspace: repository, projects, documents, changes, createToken } = storage;
-  const textJournal = new UnsavedTextJournal({ notes: platform.notes, backend: files.backend });
+  const { files, workspace: repository, root, projects, documents, changes, createToken } = storage;
+  const textJournal = new UnsavedTextJournal({
+    notes: platform.notes,
+    backend: files.backend,
+    documents,
+    root,
+  });
   const preferencesJournal = new UnsavedPreferencesJournal(platform.notes);
   const workspace = new WorkspaceService({
     claimWorkspace: () => platform.claimWorkspace(),
     repository,
+    root,
     documents,
     changes,
     textJournal,
@@ -43,13 +50,17 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     createToken,
     now: files.now,
   });
+  const { models, modelUsage } = composeModels(platform, storage);
   return {
     workspace,
     projects,
     documents,
     changes,
-    root: repository,
+    root,
+    preferences: repository,
     textJournal,
     preferencesJournal,
+    models,
+    modelUsage,
   };
 }

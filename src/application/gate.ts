@@ -44,6 +44,24 @@ export class WorkspaceGate {
     await this.persistence.conversations.flushConversation();
   }
 
+  /**
+   * Also writes the pending document times into the novels' indexes. For whoever relies on a novel's
+   * revision or reads its index from disk; too slow for every switch of chapters.
+   */
+  async flushWithIndexTimes(): Promise<void> {
+    await this.flush();
+    await this.flushIndexTimes();
+  }
+
+  flushIndexTimes(): Promise<void> {
+    return this.persistence.indexTimes.flush();
+  }
+
+  /** Whether a flush may give a novel a new revision. */
+  get hasPendingWrites(): boolean {
+    return this.store.get().saveState !== "saved" || this.persistence.indexTimes.isPending;
+  }
+
   async flushDocument(): Promise<void> {
     if (this.store.get().saveState !== "saved") await this.persistence.documents.flushDocument();
   }

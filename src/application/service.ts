@@ -1,4 +1,7 @@
+import type { ModelSettingsService } from "@/services/models/settings-service";
+import type { FileModelUsageLedger } from "@/storage/models/usage-ledger";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
 import type { ProjectDocumentCoordinator } from "@/storage/workspace/project-documents";
 import type { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
@@ -14,11 +17,11 @@ export interface QuillmereService {
   readonly documents: ProjectDocumentCoordinator;
   /** Changes the structure, titles and order of works. */
   readonly changes: ProjectMutationCoordinator;
-  /** The files beside the works: the preferences, and the text from before the first work. */
-  readonly root: Pick<
-    CompositeWorkspaceRepository,
-    "saveDocument" | "saveConversation" | "savePreferences"
-  >;
+  /** The text and conversation that are shown while no work is open. */
+  readonly root: Pick<RootContent, "saveDocument" | "saveConversation">;
+  readonly preferences: Pick<CompositeWorkspaceRepository, "savePreferences">;
   readonly textJournal: UnsavedTextJournal;
   readonly preferencesJournal: UnsavedPreferencesJournal;
+  readonly models: ModelSettingsService;
+  readonly modelUsage: FileModelUsageLedger;
 }

@@ -4,10 +4,16 @@ import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { BusyFlags } from "./busy-flags";
+import type { ModelState, ModelUsageState } from "./models/state";
 import type { CatalogViewState, SaveState, WorkspaceViewState } from "./workspace/view-state";
 
 /** Everything that screens show. Records in it are replaced, never changed in place. */
-export interface AppState extends BusyFlags, WorkspaceViewState, CatalogViewState {
+export interface AppState
+  extends BusyFlags,
+    WorkspaceViewState,
+    CatalogViewState,
+    ModelState,
+    ModelUsageState {
   /** The text of the open document. */
   readonly document: string;
   readonly saveState: SaveState;

@@ -8,6 +8,12 @@ import { INITIAL_BUSY_FLAGS } from "./busy-flags";
 import { type ConversationActions, createConversationActions } from "./conversation/actions";
 import { createDocumentActions, type DocumentActions } from "./documents/actions";
 import { WorkspaceGate } from "./gate";
+import { createModelActions, type ModelActions } from "./models/actions";
+import {
+  createModelUsageActions,
+  EMPTY_MODEL_USAGE_STATE,
+  type ModelUsageActions,
+} from "./models/usage-actions";
 import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
 import { createWorkspacePersistenceCoordinator } from "./saving/workspace-persistence";
 import type { QuillmereService } from "./service";
@@ -22,7 +28,9 @@ export type AppActions = StartupActions &
   DocumentActions &
   WorkspaceActions &
   ConversationActions &
-  PreferenceActions;
+  PreferenceActions &
+  ModelActions &
+  ModelUsageActions;
 
 export type AppStore = StoreApi<AppState & AppActions>;
 
@@ -46,10 +54,12 @@ export function createAppStore(options: AppStoreOptions): AppStore {
     return {
       ...initialState(createId(), now()),
       ...createStartupActions({ store, service, conversations, markStartup }),
-      ...createDocumentActions({ store, service, persistence }),
+      ...createDocumentActions({ store, persistence }),
       ...createWorkspaceActions({ store, gate, service }),
       ...createConversationActions({ store, gate, conversations, clipboard, createId, now }),
       ...createPreferenceActions({ store, service, documents }),
+      ...createModelActions({ store, gate, service, conversations, createId, now }),
+      ...createModelUsageActions({ store, service }),
     };
   });
 }
@@ -65,6 +75,8 @@ function initialState(sessionId: string, now: string): AppState {
     ...EMPTY_WORKSPACE_VIEW_STATE,
     ...EMPTY_CATALOG_VIEW_STATE,
     modelSettings: DEFAULT_MODEL_SETTINGS,
+    credentialConfiguredByModelId: {},
+    ...EMPTY_MODEL_USAGE_STATE,
     preferences: DEFAULT_USER_PREFERENCES,
     lastError: null,
     recoveryWarnings: [],

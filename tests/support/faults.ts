@@ -1,10 +1,10 @@
 /**
- * Breaks the device at every single change that a deed makes on its disk, and looks at what is left:
+ * Injects a fault at every disk write of an operation, and checks what the next start finds:
  *
- *   testEveryFault("a chapter is saved whole", { before, deed, after });
+ *   testEveryFault("a chapter is saved whole", { before, run, after });
  *
- * `before` prepares the disk, `deed` runs once for each way to break, `after` sees the app's next start
- * and whether the deed had been confirmed. `faultyFiles` alone lists all calls: for "what was read?".
+ * `before` prepares the disk, `run` runs once for each way to break, `after` sees the app's next start
+ * and whether the operation had been confirmed. `faultyFiles` alone lists all calls: for "what was read?".
  */
 import { describe, expect, test } from "vitest";
 import { MemoryDisk } from "@/platform/memory/files";
@@ -13,11 +13,11 @@ import type { DeviceFiles, Platform } from "@/platform/platform";
 
 export interface Scenario {
   before?(device: Platform): Promise<unknown>;
-  deed(device: Platform): Promise<unknown>;
+  run(device: Platform): Promise<unknown>;
   after(device: Platform, confirmed: boolean): Promise<unknown>;
 }
 
-/** Half a step is half a text written, or a folder of which one child is deleted. */
+/** "Half-way" writes half of a text, or deletes one child of a folder. */
 const WAYS_TO_BREAK = ["fails half-way", "dies half-way", "dies afterwards"] as const;
 
 export interface Fault {
@@ -42,14 +42,14 @@ export function testEveryFault(name: string, scenario: Scenario): void {
   });
 }
 
-/** Gives the steps that the deed took. */
-async function play({ before, deed, after }: Scenario, fault?: Fault): Promise<readonly string[]> {
+/** Returns the disk writes that the operation made. */
+async function play({ before, run, after }: Scenario, fault?: Fault): Promise<readonly string[]> {
   const disk = new MemoryDisk();
   const device = await started(disk);
   await before?.(device);
 
   const files = faultyFiles(device.files, fault);
-  const done = deed({ ...device, files }).then(() => true);
+  const done = run({ ...device, files }).then(() => true);
   const confirmed = await Promise.race([
     fault === undefined ? done : done.catch(() => false),
     files.death.then(() => false),
@@ -69,7 +69,7 @@ export interface FaultyFiles extends DeviceFiles {
   readonly calls: readonly string[];
   /** Those of them that change the disk. */
   readonly steps: readonly string[];
-  /** Comes true when the app dies. No call is answered from then on, so none of its code goes on. */
+  /** Resolves when the app is killed. Later calls never settle, so none of its code continues. */
   readonly death: Promise<void>;
 }
 
@@ -82,14 +82,14 @@ export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
     die = resolve;
   });
 
-  async function look<T>(call: string, answer: () => Promise<T>): Promise<T> {
-    if (dead) return silence();
+  async function read<T>(call: string, answer: () => Promise<T>): Promise<T> {
+    if (dead) return neverSettles();
     calls.push(call);
     return answer();
   }
 
   async function change(call: string, whole: () => Promise<void>, half = async () => {}) {
-    if (dead) return silence<void>();
+    if (dead) return neverSettles<void>();
     calls.push(call);
     const way = fault?.step === steps.push(call) ? fault.way : undefined;
     await (way?.endsWith("half-way") ? half() : whole());
@@ -97,16 +97,16 @@ export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
     if (way === undefined) return;
     dead = true;
     die();
-    return silence<void>();
+    return neverSettles<void>();
   }
 
   return {
     calls,
     steps,
     death,
-    entry: (path) => look(`entry ${path}`, () => files.entry(path)),
-    list: (folder) => look(`list ${folder}`, () => files.list(folder)),
-    readText: (file) => look(`readText ${file}`, () => files.readText(file)),
+    entry: (path) => read(`entry ${path}`, () => files.entry(path)),
+    list: (folder) => read(`list ${folder}`, () => files.list(folder)),
+    readText: (file) => read(`readText ${file}`, () => files.readText(file)),
     writeText: (file, text) =>
       change(
         `writeText ${file}`,
@@ -130,6 +130,6 @@ async function deleteHalf(files: DeviceFiles, path: string): Promise<void> {
   if (child) await files.delete(`${path}/${child.name}`);
 }
 
-function silence<T>(): Promise<T> {
+function neverSettles<T>(): Promise<T> {
   return new Promise(() => {});
 }

@@ -1,6 +1,5 @@
 import { isBlocked } from "@/application/busy-flags";
 import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
-import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import { workspaceSelectionIsReadOnly } from "@/application/workspace/document-selection";
 
@@ -15,14 +14,12 @@ export interface DocumentActions {
 
 interface DocumentActionsOptions {
   readonly store: StoreAccess;
-  readonly service: Pick<QuillmereService, "documents">;
   readonly persistence: WorkspacePersistence;
 }
 
 export function createDocumentActions({
   store: { get, set },
-  service,
-  persistence: { documents, conversations },
+  persistence: { documents, conversations, indexTimes },
 }: DocumentActionsOptions): DocumentActions {
   return {
     updateDocument(text) {
@@ -48,7 +45,7 @@ export function createDocumentActions({
         get().saveState !== "saved" && documents.journalAndFlush(),
         conversations.flushConversation(),
       ]);
-      await service.documents.refreshTimes();
+      await indexTimes.flushUnlessBusy();
     },
   };
 }

@@ -35,7 +35,7 @@ interface PreferenceChange {
 
 interface PreferenceActionsOptions {
   readonly store: StoreAccess;
-  readonly service: Pick<QuillmereService, "root" | "preferencesJournal">;
+  readonly service: Pick<QuillmereService, "preferences" | "preferencesJournal">;
   readonly documents: DocumentPersistence;
 }
 
@@ -81,7 +81,7 @@ export function createPreferenceActions({
     let error: AppError | null = null;
     try {
       const next = parse(userPreferencesSchema, change.apply(saved));
-      await service.root.savePreferences(next);
+      await service.preferences.savePreferences(next);
       saved = next;
     } catch (failure) {
       error = toAppError(failure);

@@ -11,6 +11,7 @@ import {
   type UnsavedText,
   type UnsavedTextJournal,
 } from "@/storage/workspace/unsaved-text-journal";
+import type { IndexTimesPersistence } from "./index-times";
 import { createPersistenceSchedule } from "./persistence-schedule";
 
 export type DocumentSaveItem = UnsavedText;
@@ -40,6 +41,7 @@ export class DocumentPersistence {
   constructor(
     private readonly store: StoreAccess,
     private readonly storage: DocumentStorage,
+    private readonly indexTimes: Pick<IndexTimesPersistence, "schedule">,
   ) {}
 
   captureDocument(): DocumentSaveItem {
@@ -141,6 +143,7 @@ export class DocumentPersistence {
     if (selection === null) {
       await this.storage.root.saveDocument(content);
     } else if (!workspaceSelectionIsReadOnly(this.store.get().workspaceTrees, selection)) {
+      this.indexTimes.schedule();
       await this.storage.documents.save(selection, content);
     }
     this.acceptStoredText(content);

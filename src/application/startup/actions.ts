@@ -3,6 +3,7 @@ import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import { catalogViewState, workspaceStateFromLoad } from "@/application/workspace/view-state";
 import { toAppError, wrapStorageError } from "@/domain/core/app-error";
+import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { MarkStartup } from "./diagnostics";
 
 export interface StartupActions {
@@ -12,7 +13,7 @@ export interface StartupActions {
 
 interface StartupActionsOptions {
   readonly store: StoreAccess;
-  readonly service: Pick<QuillmereService, "workspace">;
+  readonly service: Pick<QuillmereService, "workspace" | "models">;
   readonly conversations: ConversationPersistence;
   readonly markStartup: MarkStartup;
 }
@@ -31,12 +32,18 @@ export function createStartupActions({
     try {
       const opened = await service.workspace.recoverUnsaved(await service.workspace.bootstrap());
       const { workspace, conversation, modelSettings, preferences, catalogLibraries } = opened;
+      const credentials = await service.models.loadCredentials(modelSettings);
       const projectId = workspace?.activeDocument.projectId ?? null;
       conversations.acceptLoadedConversation({ projectId, conversation });
       set({
         ...workspaceStateFromLoad(opened),
         ...catalogViewState(catalogLibraries),
+        recoveryWarnings: [
+          ...opened.recoveryWarnings,
+          ...credentials.warnings.map(recoveryWarning),
+        ],
         modelSettings,
+        credentialConfiguredByModelId: credentials.configured,
         preferences,
         phase: "ready",
         saveState: "saved",

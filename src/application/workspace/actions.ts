@@ -120,9 +120,8 @@ export function createWorkspaceActions({
   ): Promise<Outcome<LongStructureSnapshot>> {
     const revision = async () => (await changes.loadLongStructure(projectId)).revision;
     return gate.run("work-change", async () => {
-      const isUnsaved = get().saveState !== "saved";
-      const followsFlush = isUnsaved && (await revision()) === expectedRevision;
-      await gate.flush();
+      const followsFlush = gate.hasPendingWrites && (await revision()) === expectedRevision;
+      await gate.flushWithIndexTimes();
       return steps(followsFlush ? await revision() : expectedRevision);
     });
   }
@@ -133,12 +132,12 @@ export function createWorkspaceActions({
 
   /**
    * Changes a work and reloads it. It reloads after a failure too: the change may have reached the
-   * disk all the same, and the open document may be gone.
+   * disk all the same, and the open document may be gone or hold another text.
    */
   async function changeWork<T>(
     mutate: () => Promise<T>,
     reload: () => Promise<void>,
-    reloadAfterFailure = () => reload().catch(() => {}), // the first failure is the one reported
+    reloadAfterFailure = orErrorPhase(reload),
   ): Promise<T> {
     try {
       const result = await mutate();
@@ -150,7 +149,7 @@ export function createWorkspaceActions({
     }
   }
 
-  /** When not even the present state can be read, the start-up surface takes over. */
+  /** What is shown may no longer exist, so it must not stay editable: the start-up surface takes over. */
   function orErrorPhase(read: () => Promise<void>): () => Promise<void> {
     return () =>
       read().catch((unreadable) => {
@@ -167,8 +166,8 @@ export function createWorkspaceActions({
         const created = await workspace
           .createWorkspace({ ...creation, title })
           .catch(async (failure) => {
-            // The text from before the first work may have become a work of its own on the way.
-            await refreshWorkspace().catch(() => {});
+            // The root text may have been imported on the way, and the work may exist after all.
+            await orErrorPhase(refreshWorkspace)();
             throw failure;
           });
         show(workspaceStateFromLoad(created));
@@ -199,22 +198,26 @@ export function createWorkspaceActions({
           await changeWork(
             () => changes.mutateBookPlotStructure(projectId, workspaceType, revision, mutation),
             refreshWorkspace,
-            orErrorPhase(refreshWorkspace),
           );
         }
       }),
 
     renameWorkspaceProject: (projectId, workspaceType, title) =>
       gate.change(async () => {
+        const reload = () => refresh(projectId, workspaceType);
         await changeWork(
           () => workspace.renameWorkspaceProject(projectId, workspaceType, title),
-          () => refresh(projectId, workspaceType),
+          reload,
+          () => reload().catch(() => {}), // at worst the drawer keeps the old title
         );
       }),
 
     deleteWorkspaceProject: (projectId, workspaceType) =>
       gate.change(async () => {
-        await changeWork(() => changes.deleteProject(projectId, workspaceType), refreshWorkspace);
+        await changeWork(
+          () => workspace.deleteWorkspaceProject(projectId, workspaceType),
+          refreshWorkspace,
+        );
       }),
 
     loadWorkspacePlotStructure: (...of) => gate.read(() => changes.loadBookPlotStructure(...of)),
@@ -239,6 +242,7 @@ export function createWorkspaceActions({
       gate.read(async () => {
         // A later save, as when the app leaves the foreground, would make this revision stale.
         await gate.flushDocument().catch(() => {}); // the save state shows the failure
+        await gate.flushIndexTimes();
         return changes.loadLongStructure(projectId);
       }),
 
@@ -253,7 +257,7 @@ export function createWorkspaceActions({
       }
       return gate.change(async () => {
         const { revision } = await changes.loadLongStructure(projectId);
-        return changeWork(() => mutate(revision), reloadNovel, orErrorPhase(reloadNovel));
+        return changeWork(() => mutate(revision), reloadNovel);
       });
     },
 

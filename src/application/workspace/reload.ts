@@ -36,7 +36,8 @@ export function createWorkspaceReload({
     const projectId = opened.activeDocument?.projectId ?? null;
     conversations.acceptLoadedConversation({ projectId, conversation: opened.conversation });
     const conversation = withAvailableSelectedModel(opened.conversation, get().modelSettings);
-    set({ ...opened, conversation, saveState: "saved", ...kept });
+    const workspaceTrees = withUnreadTrees(opened, get());
+    set({ ...opened, workspaceTrees, conversation, saveState: "saved", ...kept });
     if (conversation !== opened.conversation) {
       conversations.persistConversationNow().catch(() => {}); // its save state shows the failure
     }
@@ -44,7 +45,7 @@ export function createWorkspaceReload({
 
   async function refreshWorkspace(): Promise<void> {
     const before = get();
-    const loaded = workspaceStateFromLoad(await service.workspace.bootstrap());
+    const loaded = workspaceStateFromLoad(await service.workspace.reload());
     const now = get();
     if (!sameWorkspaceDocument(now.activeDocument, before.activeDocument)) {
       return refreshWorkspace(); // the load may be older than the author's new selection
@@ -85,6 +86,16 @@ export function createWorkspaceReload({
   }
 
   return { show, refreshWorkspace, refreshLongProject };
+}
+
+/** A work that is still registered but could not be read stays in the drawer as it was. */
+function withUnreadTrees(loaded: WorkspaceViewState, shown: WorkspaceViewState) {
+  const projects = loaded.workspaceCatalog?.projects ?? [];
+  if (loaded.workspaceTrees.length === projects.length) return loaded.workspaceTrees;
+  const trees = new Map(
+    [...shown.workspaceTrees, ...loaded.workspaceTrees].map((tree) => [tree.projectId, tree]),
+  );
+  return projects.flatMap(({ id }) => trees.get(id) ?? []);
 }
 
 /** Whether a read between the two states may have missed text. A save may have ended meanwhile. */

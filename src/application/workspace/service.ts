@@ -20,6 +20,7 @@ import {
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "@/storage/workspace/loads";
 import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
 import type { NewProject } from "@/storage/workspace/project-creation";
@@ -37,6 +38,7 @@ interface WorkspaceServiceOptions {
   /** False while another window has the author's works open. */
   claimWorkspace(): Promise<boolean>;
   readonly repository: CompositeWorkspaceRepository;
+  readonly root: RootContent;
   readonly documents: ProjectDocumentCoordinator;
   readonly changes: ProjectMutationCoordinator;
   readonly textJournal: UnsavedTextJournal;
@@ -46,7 +48,7 @@ interface WorkspaceServiceOptions {
   now(): string;
 }
 
-/** Opens the workspace, and creates and renames its works. */
+/** Opens the workspace, and creates, renames and deletes its works. */
 export class WorkspaceService {
   constructor(private readonly options: WorkspaceServiceOptions) {}
 
@@ -57,31 +59,30 @@ export class WorkspaceService {
         "本地工作区已在另一个窗口中打开。请先关闭那个窗口，再重新加载。",
       );
     }
-    const { repository, documents } = this.options;
-    const opened = await repository.bootstrap();
-    const { conversation, modelSettings, recoveryWarnings, workspace } = opened;
-    const usable = withAvailableSelectedModel(conversation, modelSettings, this.options.now());
-    if (usable === conversation) return opened;
-    try {
-      if (workspace) await documents.saveConversation(workspace.activeDocument.projectId, usable);
-      else await repository.saveConversation(usable);
-      return { ...opened, conversation: usable };
-    } catch {
-      // One work that takes no changes must not keep the author from all the others.
-      const warning = recoveryWarning(
-        "会话所选模型已不可用，已临时改用可用模型，但未能保存到会话。",
-      );
-      return { ...opened, conversation: usable, recoveryWarnings: [...recoveryWarnings, warning] };
-    }
+    return this.withUsableModel(await this.options.repository.bootstrap());
+  }
+
+  /** Loads the workspace after a change. A failed read fails it, and changes nothing. */
+  async reload(): Promise<WorkspaceBootstrap> {
+    return this.withUsableModel(await this.options.repository.reload());
   }
 
   /** Saves what was typed or set last, if the app went away before it could. */
   async recoverUnsaved(opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
-    const { repository, documents, textJournal, preferencesJournal } = this.options;
-    const withText = await textJournal.recover(opened, ({ selection, content }) =>
-      selection ? documents.save(selection, content) : repository.saveDocument(content),
+    const { repository, textJournal, preferencesJournal } = this.options;
+    const { hadEntries, warnings } = await textJournal.recover();
+    const loaded = hadEntries ? await this.bootstrap() : opened;
+    const all = [
+      ...opened.recoveryWarnings,
+      ...loaded.recoveryWarnings,
+      ...warnings.map(recoveryWarning),
+    ];
+    const recoveryWarnings = [
+      ...new Map(all.map((warning) => [warning.message, warning])).values(),
+    ];
+    return preferencesJournal.recover({ ...loaded, recoveryWarnings }, (preferences) =>
+      repository.savePreferences(preferences),
     );
-    return preferencesJournal.recover(withText, (noted) => repository.savePreferences(noted));
   }
 
   async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {
@@ -98,6 +99,10 @@ export class WorkspaceService {
       throw new QuillmereError("configuration", "作品名称不能为空，且最多 256 字。");
     }
     await this.options.changes.renameProject(projectId, workspaceType, checked.output);
+  }
+
+  deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<void> {
+    return this.options.repository.deleteProject(projectId, workspaceType);
   }
 
   /** What the author is shown before a novel's old writing method gives way to today's. */
@@ -123,6 +128,24 @@ export class WorkspaceService {
     const chosen = confirmLongWritingContextUpgrade(upgrade, confirmed);
     if (chosen === structure.agentsMd) return structure;
     return this.options.changes.saveLongAgentsMd(projectId, expectedRevision, chosen);
+  }
+
+  private async withUsableModel(opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
+    const { root, documents } = this.options;
+    const { conversation, modelSettings, recoveryWarnings, workspace } = opened;
+    const usable = withAvailableSelectedModel(conversation, modelSettings, this.options.now());
+    if (usable === conversation) return opened;
+    try {
+      if (workspace) await documents.saveConversation(workspace.activeDocument.projectId, usable);
+      else await root.saveConversation(usable);
+      return { ...opened, conversation: usable };
+    } catch {
+      // One work that takes no changes must not keep the author from all the others.
+      const warning = recoveryWarning(
+        "会话所选模型已不可用，已临时改用可用模型，但未能保存到会话。",
+      );
+      return { ...opened, conversation: usable, recoveryWarnings: [...recoveryWarnings, warning] };
+    }
   }
 
   /** A new work begins as the author's settings say. */

@@ -17,7 +17,7 @@ describe("a new work is there whole or not at all", () => {
   for (const newWork of [newStory, newScript]) {
     const template = newWork();
     testEveryFault(template.workspaceType, {
-      deed: (device) => booksOn(device).books.create(seedOf(template)),
+      run: (device) => booksOn(device).books.create(seedOf(template)),
       async after(device, confirmed) {
         const { books, backend } = booksOn(device);
         const { manifests, warnings } = await books.scan();
@@ -72,7 +72,7 @@ testEveryFault("a saved document holds its old text or its new one", {
     await books.create(seedOf(newStory()));
     await books.writeDocument(newStory().initialDocument, "雨下了一夜。");
   },
-  deed: (device) => booksOn(device).books.writeDocument(newStory().initialDocument, "天亮了。"),
+  run: (device) => booksOn(device).books.writeDocument(newStory().initialDocument, "天亮了。"),
   async after(device, confirmed) {
     const { content } = await booksOn(device).books.readDocument(newStory().initialDocument);
     expect(confirmed ? ["天亮了。"] : ["天亮了。", "雨下了一夜。"]).toContain(content);

@@ -55,6 +55,8 @@ export interface BookProjectSeed {
 
 export interface BookProjectScan {
   readonly manifests: readonly BookProjectManifest[];
+  /** Works that the device failed to read. They are not known to be damaged. */
+  readonly unreadableIds: readonly string[];
   readonly warnings: readonly string[];
 }
 
@@ -176,18 +178,22 @@ export class BookProjectRepository {
   /** Every work that can be opened; a warning for each that can't. No document is read. */
   async scan(): Promise<BookProjectScan> {
     const folders = await listWorkFolders(this.options.backend, CATALOG_PROJECTS_DIRECTORY);
-    const found = await Promise.all(folders.map((folder) => this.openFolder(folder)));
+    const unreadableIds: string[] = [];
+    const found = await Promise.all(
+      folders.map((folder) => this.openFolder(folder, unreadableIds)),
+    );
     return {
+      unreadableIds,
       manifests: found.filter((outcome) => outcome !== null && typeof outcome !== "string"),
       warnings: found.filter((outcome) => typeof outcome === "string"),
     };
   }
 
   /** The manifest in a folder, if there is one, or what the author reads about it. */
-  private async openFolder({
-    name,
-    path,
-  }: FileTreeEntry): Promise<BookProjectManifest | string | null> {
+  private async openFolder(
+    { name, path }: FileTreeEntry,
+    unreadableIds: string[],
+  ): Promise<BookProjectManifest | string | null> {
     const file = joinWorkspacePath(path, PROJECT_MANIFEST_FILE);
     try {
       const manifest = await this.manifests.find(file);
@@ -195,7 +201,10 @@ export class BookProjectRepository {
       return `作品目录 ${name} 与清单 ID ${manifest.id} 不一致，已跳过注册。`;
     } catch (failure) {
       // One work that the device can't read must not keep the author from all others.
-      if (!(failure instanceof InvalidWorkspaceJsonError)) return `无法读取作品：${name}`;
+      if (!(failure instanceof InvalidWorkspaceJsonError)) {
+        unreadableIds.push(name);
+        return `无法读取作品：${name}`;
+      }
       return `无效作品清单已备份：${await this.options.corruptBackup.move(file)}`;
     }
   }

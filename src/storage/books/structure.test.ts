@@ -43,7 +43,7 @@ describe("a change of the plot is made whole or not at all", () => {
   for (const [change, changed] of changes) {
     testEveryFault(change.type, {
       before: createStory,
-      deed: (device) => booksOn(device).books.mutatePlotStructure(...WORK, 0, change),
+      run: (device) => booksOn(device).books.mutatePlotStructure(...WORK, 0, change),
       async after(device, confirmed) {
         const { plotStages } = await wholeStory(device);
         const found = plotStages.map(({ title }) => title);
@@ -109,7 +109,7 @@ async function shownTexts(device: Platform) {
 describe("the author's character text is in sight, whatever breaks", () => {
   testEveryFault("while it becomes a list", {
     before: writeCharacters,
-    deed: (device) => toFormat(device, 0, "list"),
+    run: (device) => toFormat(device, 0, "list"),
     async after(device, confirmed) {
       const texts = await shownTexts(device);
       expect([...texts.values()]).toContain(TEXT);
@@ -122,7 +122,7 @@ describe("the author's character text is in sight, whatever breaks", () => {
       await writeCharacters(device);
       await toFormat(device, 0, "list");
     },
-    deed: (device) => toFormat(device, 1, "text"),
+    run: (device) => toFormat(device, 1, "text"),
     async after(device, confirmed) {
       const texts = await shownTexts(device);
       expect([...texts.values()].join()).toContain(TEXT.trim());

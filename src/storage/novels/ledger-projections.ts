@@ -6,10 +6,8 @@ import {
   LongContinuityProjectionSchema,
 } from "@/domain/novels/continuity";
 import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
-import {
-  type LongLedgerCommitRecord,
-  LongLedgerCommitRecordSchema,
-} from "@/domain/novels/ledger-record";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
@@ -30,7 +28,7 @@ export async function loadLongLedgerProjections(
   const records: LongLedgerCommitRecord[] = [];
   const recordsThrough = new Map<string, number>();
   for (const commit of ledger.commits.toSorted((a, b) => a.sequence - b.sequence)) {
-    if (signal?.aborted) throw signal.reason ?? new Error("智能体运行已停止。");
+    if (signal?.aborted) throw new Error("智能体运行已停止。");
     // Commits of the other modes keep what they settled in the chapters' own files.
     if (commit.mode === "structured") {
       const record = await readRecord(backend, projectId, commit);

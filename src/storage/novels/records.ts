@@ -18,7 +18,6 @@ export class NovelRecords {
   private readonly corruptBackup: CorruptFileBackup;
   private readonly parsed = new LongProjectParseCache();
   private readonly indexTexts = new IndexTexts();
-  private lastLoad: { readonly novel: LoadedLongProject; readonly commitCount: number } | undefined;
 
   constructor(options: LongProjectAccess & { readonly corruptBackup: CorruptFileBackup }) {
     this.access = options;
@@ -26,26 +25,10 @@ export class NovelRecords {
   }
 
   async load(projectId: string): Promise<LoadedLongProject> {
-    const { commitCount } = this.access.transactions; // before: a commit in between must count
-    this.lastLoad = undefined;
-    const opened = await this.open(projectRootPath("long", projectId));
-    const novel = await this.complete(projectId, opened);
-    this.lastLoad = { novel, commitCount };
-    return novel;
+    return this.complete(projectId, await this.open(projectRootPath("long", projectId)));
   }
 
-  /**
-   * The same for one save after another, without asking the device each time. After any commit the
-   * novel is opened again: one that failed half way would later put its older text over the new one.
-   */
-  loadUnlessAtHand(projectId: string): LoadedLongProject | Promise<LoadedLongProject> {
-    const { novel, commitCount } = this.lastLoad ?? {};
-    const isAtHand =
-      novel?.manifest.id === projectId && commitCount === this.access.transactions.commitCount;
-    return isAtHand ? novel : this.load(projectId);
-  }
-
-  /** Whatever novel lies in the folder. */
+  /** Opens the novel in a folder without checking that it belongs there. */
   open(root: string): Promise<LoadedLongProject> {
     return ensureDesktopLongProject(this.access, root, this.parsed);
   }

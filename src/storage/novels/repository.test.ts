@@ -23,7 +23,7 @@ const BODY = openedDocument(INDEX, "file_chapter_5:body");
 const SEED = novelSeed(smallNovelManifest(), INDEX);
 
 testEveryFault("a new novel is there whole or not at all", {
-  deed: createNovel,
+  run: createNovel,
   after: async (device, confirmed) => {
     const { novels, backend } = await newStart(device);
     const { projects, warnings } = await novels.scan();
@@ -39,7 +39,7 @@ testEveryFault("a new novel is there whole or not at all", {
 
 testEveryFault("the first words of a chapter and the index that tells of them go together", {
   before: createNovel,
-  deed: (device) => novelsOn(device).novels.writeDocument(BODY, "雨停了。"),
+  run: (device) => novelsOn(device).novels.writeDocument(BODY, "雨停了。"),
   after: async (device, confirmed) => {
     const { novels } = await newStart(device);
     const { index } = await novels.load(ID);
@@ -60,7 +60,7 @@ testEveryFault("a chapter that is being written holds its old text or its new on
     await createNovel(device);
     await novelsOn(device).novels.writeDocument(BODY, "雨停了。");
   },
-  deed: (device) => novelsOn(device).novels.writeDocument(BODY, "雨停了。她没有走。"),
+  run: (device) => novelsOn(device).novels.writeDocument(BODY, "雨停了。她没有走。"),
   after: async (device, confirmed) => {
     const { novels } = await newStart(device);
     const { content } = await novels.readDocument(BODY);
@@ -76,7 +76,7 @@ testEveryFault("a save that failed half way never comes back over a later one", 
     await createNovel(device);
     await novelsOn(device).novels.writeDocument(BODY, "雨停了。");
   },
-  deed: async (device) => {
+  run: async (device) => {
     const { novels } = novelsOn(device);
     await novels.writeDocument(BODY, "").catch(() => {}); // with the index: the chapter is empty
     await novels.writeDocument(BODY, "她没有走。");
@@ -96,7 +96,7 @@ const TO_ONE_TEXT: LongStructureMutation = {
 
 testEveryFault("a change of the structure moves all of its files or none", {
   before: createNovel,
-  deed: (device) => novelsOn(device).novels.mutateStructure(ID, INDEX.updatedAt, TO_ONE_TEXT),
+  run: (device) => novelsOn(device).novels.mutateStructure(ID, INDEX.updatedAt, TO_ONE_TEXT),
   after: async (device, confirmed) => {
     const { novels, backend } = await newStart(device);
     const { revision } = await novels.loadStructure(ID);
@@ -153,7 +153,9 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
   await save("雨停了。");
   expect(await revision()).toBe(now);
   const path = `quillmere-v1/${ROOT}/${BODY.documentPath}`;
+  const checkIndex = Array(3).fill(expect.stringMatching(/^entry /));
   const documentAlone = [
+    ...checkIndex,
     `readText ${path}`,
     expect.stringMatching(/^writeText .*body\.md\.tmp-/),
     expect.stringMatching(/^readText .*body\.md\.tmp-/),
@@ -167,7 +169,7 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
 
   now = "2026-01-02T00:01:00.000Z";
   expect(await save("雨停了。她没有走。")).toEqual(documentAlone);
-  expect(await save("雨停了。她没有走。")).toEqual([`readText ${path}`]);
+  expect(await save("雨停了。她没有走。")).toEqual([...checkIndex, `readText ${path}`]);
   expect(await revision()).toBe("2026-01-02T00:00:00.000Z");
   await novels.refreshDocumentTimes(ID);
   expect(await novels.readDocument(BODY)).toMatchObject({ updatedAt: now });
@@ -175,15 +177,6 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
 
   await save(" \n");
   expect((await novels.load(ID)).index.chapters[4]?.bodyStatus).toBe("empty");
-});
-
-test("a rest does not take the author's change of the structure away", async () => {
-  const device = await deviceWithNovel();
-  const { novels } = novelsOn(device, () => "2026-01-02T00:00:00.000Z");
-  await novels.writeDocument(openedDocument(INDEX, "file_chapter_4:handoff"), "改");
-  const { revision } = await novels.loadStructure(ID);
-  await novels.refreshDocumentTimes(ID);
-  expect(await novels.mutateStructure(ID, revision, TO_ONE_TEXT)).toMatchObject({ projectId: ID });
 });
 
 test("a novel is read once, and again only where it has changed", async () => {

@@ -1,4 +1,5 @@
 import { type Conversation, conversationSchema } from "@/domain/conversation/conversation";
+import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import type {
   WorkspaceDocumentSelection,
@@ -65,6 +66,8 @@ export interface LongProjectSeed {
 
 export interface LongProjectScan {
   readonly projects: readonly LoadedLongProject[];
+  /** Novels that the device failed to read or to recover. They are not known to be damaged. */
+  readonly unreadableIds: readonly string[];
   readonly warnings: readonly string[];
 }
 
@@ -79,7 +82,7 @@ export class LongProjectRepository {
   private readonly records: NovelRecords;
   private readonly structures: LongStructureStorage;
   /** What was written since the times in the index were last looked at, by novel and path. */
-  private readonly late = new Map<string, Map<string, WorkspaceDocumentSelection>>();
+  private readonly pendingTimes = new Map<string, Map<string, WorkspaceDocumentSelection>>();
 
   constructor(options: LongProjectRepositoryOptions) {
     this.options = options;
@@ -151,7 +154,7 @@ export class LongProjectRepository {
 
   async writeDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
     const { backend, writer } = this.options;
-    const { manifest, index } = await this.records.loadUnlessAtHand(novelIdOf(selection));
+    const { manifest, index } = await this.load(novelIdOf(selection));
     const reference = referenceIn({ manifest, index }, selection);
     assertLongWorkspaceDocumentWritable(index, selection);
     const path = selectionFilePath(selection);
@@ -162,23 +165,24 @@ export class LongProjectRepository {
       return;
     }
     await writer.write(path, content);
-    const late = this.late.get(selection.projectId) ?? new Map<string, typeof selection>();
-    this.late.set(selection.projectId, late.set(path, selection));
+    const pendingTimes =
+      this.pendingTimes.get(selection.projectId) ?? new Map<string, typeof selection>();
+    this.pendingTimes.set(selection.projectId, pendingTimes.set(path, selection));
   }
 
-  novelsWithLateTimes(): readonly string[] {
-    return [...this.late.keys()];
+  novelsWithPendingTimes(): readonly string[] {
+    return [...this.pendingTimes.keys()];
   }
 
   /** Brings the index the times that are due; for when the author neither types nor waits. */
   async refreshDocumentTimes(projectId: string): Promise<void> {
-    const late = this.late.get(projectId);
-    if (!late) return;
-    this.late.delete(projectId);
+    const pendingTimes = this.pendingTimes.get(projectId);
+    if (!pendingTimes) return;
+    this.pendingTimes.delete(projectId);
     const { manifest, index } = await this.load(projectId);
     const now = this.options.now();
     let revised = index;
-    for (const [path, selection] of late) {
+    for (const [path, selection] of pendingTimes) {
       const reference = findLongSelectionReference(manifest, index, selection);
       if (!reference) continue; // deleted since
       const content = await this.options.backend.read(path);
@@ -196,8 +200,6 @@ export class LongProjectRepository {
   }
 
   loadStructure(projectId: string): Promise<LongStructureSnapshot> {
-    // Times are a new revision, and the author's change of what is shown now would be refused.
-    this.late.delete(projectId);
     return this.structures.load(projectId);
   }
 
@@ -229,18 +231,23 @@ export class LongProjectRepository {
   async scan(): Promise<LongProjectScan> {
     const folders = await listWorkFolders(this.options.backend, LONG_PROJECTS_DIRECTORY);
     const outcomes = new Map<string, LoadedLongProject | string>();
+    const unreadableIds: string[] = [];
     for (const root of this.records.forOpeningAll(folders.map(({ path }) => path))) {
-      outcomes.set(root, await this.openFolder(root));
+      outcomes.set(root, await this.openFolder(root, unreadableIds));
     }
     const inOrder = folders.flatMap(({ path }) => outcomes.get(path) ?? []);
     return {
+      unreadableIds,
       projects: inOrder.filter((outcome) => typeof outcome !== "string"),
       warnings: inOrder.filter((outcome) => typeof outcome === "string"),
     };
   }
 
   /** The novel in a folder, or what the author reads about it. */
-  private async openFolder(root: string): Promise<LoadedLongProject | string> {
+  private async openFolder(
+    root: string,
+    unreadableIds: string[],
+  ): Promise<LoadedLongProject | string> {
     const name = workspaceBaseName(root);
     try {
       const novel = await this.records.open(projectRootPath("long", name));
@@ -248,6 +255,8 @@ export class LongProjectRepository {
       if (id === name) return await this.records.complete(name, novel);
       return `长篇目录 ${name} 与清单 ID ${id} 不一致，已跳过注册。`;
     } catch (failure) {
+      // The backend reports device failures as storage errors; damage has other error classes.
+      if (failure instanceof QuillmereError) unreadableIds.push(name);
       return withReason(`无法读取长篇作品：${name}`, failure);
     }
   }

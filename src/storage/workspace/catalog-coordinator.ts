@@ -26,14 +26,14 @@ export interface CatalogCoordinatorOptions {
   readonly projects: CatalogProjectRepository;
   readonly registries: RegistryRepository;
   readonly queue: ProjectOperationQueue;
-  /** Under which everything runs that changes the set of works and libraries. */
+  /** The lock for everything that adds or removes a work or a library. */
   readonly catalogQueueKey: string;
   createId(prefix: string): string;
 }
 
 /**
- * All that the author does to libraries and groups. What comes in is checked here, once; each change
- * gives what there is afterwards.
+ * Creates and edits libraries and groups. Input is validated here, once; each change returns the
+ * new snapshot.
  */
 export class CatalogCoordinator {
   private readonly options: CatalogCoordinatorOptions;
@@ -42,7 +42,7 @@ export class CatalogCoordinator {
     this.options = options;
   }
 
-  /** Takes over what a start has read already. */
+  /** Reuses the registry and the scan of a load, when given. */
   async bootstrap(load?: {
     readonly registry: WorkspaceProjectRegistry;
     readonly catalogScan?: CatalogScan;
@@ -103,7 +103,7 @@ export class CatalogCoordinator {
     try {
       await registries.addLibraryProject(registration, registry);
     } catch (failure) {
-      await projects.deleteCreatedProject(registration).catch(() => {}); // why it began is the news
+      await projects.deleteCreatedProject(registration).catch(() => {}); // the first failure is the one reported
       throw failure;
     }
   }

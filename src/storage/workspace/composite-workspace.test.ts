@@ -13,7 +13,7 @@ const SECTION = newStory().initialDocument;
 const CHAPTER = newNovel().initialDocument;
 const STORY = "catalog-projects/books/book_rain";
 const NOVEL = "catalog-projects/long-books/longbook_sea";
-/** Where the text of the first versions goes. */
+/** The folder of the first import of the root text. */
 const OLD_WORK = "catalog-projects/books/book_legacy";
 const OLD_SECTION = `${OLD_WORK}/stages/draft/section-1.body.md`;
 const UNREADABLE = "会话数据不完整或已损坏，原始记录已保留；请恢复备份后重试。";
@@ -26,15 +26,16 @@ beforeEach(async () => {
 });
 
 async function start(on: Platform = device) {
-  const { workspace, changes } = appStorageOn(on);
+  const { workspace, changes, root } = appStorageOn(on);
   const { workspace: view, document, conversation, recoveryWarnings } = await workspace.bootstrap();
   return {
     workspace,
     documents: workspace.projects.documents,
     changes,
+    root,
     document,
     conversation,
-    // The time and number at the end of a backup's name are another matter.
+    // Strips the time and the sequence number from the names of backups.
     warnings: recoveryWarnings.map(({ message }) => message.replace(/(corrupt)-[\w-]+/, "$1")),
     works: view?.trees.map(({ label }) => label) ?? [],
     open: view?.activeDocument.title,
@@ -58,7 +59,7 @@ interface Damage {
   readonly locked?: string;
 }
 
-describe("what is damaged is told and kept, and every other work opens", () => {
+describe("a damaged file is reported and kept, and every other work opens", () => {
   const lost = "上次选择的作品已不存在或选择状态不完整，将自动恢复。";
   const opened = (title: string) => `已自动打开可用作品文档：${title}。`;
   test.each<Damage>([
@@ -134,7 +135,7 @@ describe("what is damaged is told and kept, and every other work opens", () => {
     }
   });
 
-  test("one changed letter in a piece of a conversation", async () => {
+  test("one changed character in a conversation blob", async () => {
     const { documents, conversation } = await start();
     await documents.saveConversation("longbook_sea", saying(conversation, reply("雨停了。")));
     const { backend } = storageOn(device);
@@ -168,7 +169,7 @@ describe("what is damaged is told and kept, and every other work opens", () => {
   });
 });
 
-test("a work that was locked by a moment's failure takes words again after the next load", async () => {
+test("a work that a transient failure locked is writable again after the next load", async () => {
   let isBusy = true;
   const list = (folder: string) =>
     isBusy && folder.endsWith(`${NOVEL}/transactions`)
@@ -196,7 +197,7 @@ test.each([
     left: ["append-intent.json.corrupt-1", "agent-proposal-intent.json.corrupt-1"],
     told: ["智能体事务恢复失败", "存在未解决的损坏追加事务"],
   },
-])("of $left neither is touched", async ({ left, told }) => {
+])("with $left pending, neither file is touched", async ({ left, told }) => {
   const { backend } = storageOn(device);
   for (const name of left) await backend.write(`${STORY}/transactions/${name}`, "{");
   const before = await textsIn(backend, STORY);
@@ -206,7 +207,7 @@ test.each([
   expect(await textsIn(backend, STORY)).toEqual(before);
 });
 
-test("what a crash left of a setting goes, also when works are there", async () => {
+test("temporaries of the settings files are removed even when a work opens", async () => {
   const { backend } = storageOn(device);
   const left = ["preferences.json.tmp-operation_1", "model.json.tmp"];
   for (const path of left) await backend.write(path, "{");
@@ -214,15 +215,15 @@ test("what a crash left of a setting goes, also when works are there", async () 
   expect(Object.keys(await textsIn(backend)).filter((path) => left.includes(path))).toEqual([]);
 });
 
-test("on a full disk works are read all the same, whatever the start would like to write", async () => {
+test("works open on a full disk, although the start cannot write", async () => {
   const { documents, conversation } = await start();
-  await documents.save(CHAPTER, "灯亮了。"); // the registry knows an older novel
+  await documents.save(CHAPTER, "灯亮了。"); // makes the registry stale
   await documents.saveConversation("longbook_sea", saying(conversation, reply("续", "streaming")));
   const { backend } = storageOn(device);
   for (const file of ["workspace-session.json", "model.json", "catalog-registry.json"]) {
     await backend.delete(file);
   }
-  await backend.write("document.md", "旧稿"); // and this would become a work
+  await backend.write("document.md", "旧稿"); // makes an import due
 
   const writeText = () => Promise.reject(new Error("No space left on the device."));
   const full = await start({ ...device, files: { ...faultyFiles(device.files), writeText } });
@@ -245,7 +246,7 @@ test("a start opens no chapter but the one that was open, and no other conversat
   expect(files.calls).not.toContainEqual(expect.stringMatching(/^readText .*rain.conversation/));
 });
 
-describe("two things at a time", () => {
+describe("concurrent operations", () => {
   function signal() {
     let give = () => {};
     const given = new Promise<void>((resolve) => {
@@ -275,7 +276,7 @@ describe("two things at a time", () => {
     expect((await start()).document).toBe("后");
   });
 
-  test("while a novel is restructured others are written in, and its next change waits", async () => {
+  test("a structure change blocks the same novel's next change, but no other work", async () => {
     const [held, reached] = [signal(), signal()];
     const files: DeviceFiles = {
       ...faultyFiles(device.files),
@@ -307,23 +308,23 @@ describe("two things at a time", () => {
     expect((await start()).document).toBe("快");
   });
 
-  test("a conversation that is saved while the works are loaded anew stays whole", async () => {
+  test("a conversation that is saved during a reload stays intact", async () => {
     const { workspace, documents, ...started } = await start();
     let { conversation } = started;
-    for (let turn = 0; turn < 12; turn += 1) {
-      const next = reply(`${turn}`.repeat(2000), turn % 2 ? "complete" : "streaming");
+    for (let round = 0; round < 12; round += 1) {
+      const next = reply(`${round}`.repeat(2000), round % 2 ? "complete" : "streaming");
       conversation = saying(conversation, next);
       const saved = documents.saveConversation("longbook_sea", conversation);
-      for (let step = 0; step < 20 * turn; step += 1) await null; // meets the save ever later
+      for (let step = 0; step < 20 * round; step += 1) await null; // the load overlaps the save at a later point each time
       await Promise.all([saved, workspace.bootstrap()]);
     }
     expect(await start()).toMatchObject({ open: "第一章", warnings: [] });
   });
 });
 
-testEveryFault("a work is made whole or not at all", {
+testEveryFault("creating a work is atomic", {
   before: putWorks,
-  deed: async (on) => workspaceOn(on).createProject(newScript()),
+  run: async (on) => workspaceOn(on).createProject(newScript()),
   async after(on, confirmed) {
     const { works } = await start(on);
     expect([
@@ -336,9 +337,9 @@ testEveryFault("a work is made whole or not at all", {
   },
 });
 
-testEveryFault("a work is deleted whole or not at all", {
+testEveryFault("deleting a work is atomic", {
   before: putWorks,
-  deed: async (on) => appStorageOn(on).changes.deleteProject("longbook_sea", "long"),
+  run: async (on) => appStorageOn(on).changes.deleteProject("longbook_sea", "long"),
   async after(on, confirmed) {
     const { works, open } = await start(on);
     if (confirmed) expect(works).toEqual(["雨夜"]);
@@ -406,9 +407,9 @@ describe("the open document", () => {
   });
 });
 
-testEveryFault("the text of the first versions becomes a work", {
+testEveryFault("the root text is imported as a work", {
   before: (on) => storageOn(on).backend.write("document.md", "她推开门。"),
-  deed: (on) => start(on),
+  run: (on) => start(on),
   async after(on) {
     const { works, changes } = await start(on);
     expect(works).toEqual(["旧版文稿"]);
@@ -418,12 +419,12 @@ testEveryFault("the text of the first versions becomes a work", {
   },
 });
 
-describe("a text from before the first work that can't become one yet", () => {
+describe("a root text that cannot be imported yet", () => {
   let first: Platform;
   beforeEach(async () => {
     first = memoryPlatform();
     await first.claimWorkspace();
-    await (await start(first)).workspace.saveDocument("她推开门。");
+    await (await start(first)).root.saveDocument("她推开门。");
   });
   const waiting = {
     document: "她推开门。",
@@ -437,28 +438,40 @@ describe("a text from before the first work that can't become one yet", () => {
     expect((await start(first)).works).toEqual(["旧版文稿"]);
   });
 
-  test("keeps nobody from the app or a new work when a damaged work has its place", async () => {
+  test("is imported under a fresh id when a damaged work has the first one", async () => {
     await start(first);
     await storageOn(first).backend.write(`${OLD_WORK}/quillmere.json`, "{");
-    await (await start(first)).workspace.saveDocument("她推开门。");
-    const { workspace, ...started } = await start(first);
-    expect(started).toMatchObject(waiting);
-    await workspace.createProject(newStory());
-    expect(await start(first)).toMatchObject({ works: ["雨夜"], warnings: waiting.warnings });
-    expect(await storageOn(first).backend.read("document.md")).toBe("她推开门。");
+    await (await start(first)).root.saveDocument("雨停了。");
+    expect(await start(first)).toMatchObject({ works: ["旧版文稿"], document: "雨停了。" });
+    expect(await storageOn(first).backend.read(OLD_SECTION)).toBe("她推开门。");
   });
 });
 
-test("what is written after the last work was deleted is among the next works", async () => {
-  const { workspace, changes } = await start();
-  await changes.deleteProject("book_rain", "short");
-  await changes.deleteProject("longbook_sea", "long");
-  for (const text of ["她推开门。", "雨停了。"]) {
-    await workspace.bootstrap();
-    await workspace.saveDocument(text);
+testEveryFault("root text written after an import is imported exactly once", {
+  async before(on) {
+    await storageOn(on).backend.write("document.md", "她推开门。");
+    await start(on);
+  },
+  async run(on) {
+    const { root, workspace } = appStorageOn(on);
+    await root.saveDocument("雨停了。");
     await workspace.createProject(newStory());
-    expect((await start()).works).toEqual(["旧版文稿", "雨夜"]);
-    expect(await storageOn(device).backend.read(OLD_SECTION)).toBe(text);
-    for (const id of ["book_legacy", "book_rain"]) await changes.deleteProject(id, "short");
-  }
+  },
+  async after(on, confirmed) {
+    await start(on);
+    const texts = Object.values(await textsIn(storageOn(on).backend, "catalog-projects"));
+    const copiesOf = (text: string) => texts.filter((stored) => stored === text).length;
+    expect(copiesOf("她推开门。")).toBe(1);
+    expect(confirmed ? [1] : [0, 1]).toContain(copiesOf("雨停了。"));
+  },
+});
+
+test("root saves go to the root files, whichever document is selected", async () => {
+  const { root, conversation } = await start();
+  const { backend } = storageOn(device);
+  const works = await textsIn(backend, "catalog-projects");
+  await root.saveDocument("她推开门。");
+  await root.saveConversation(saying(conversation, reply("雨停了。")));
+  expect(await textsIn(backend, "catalog-projects")).toEqual(works);
+  expect((await start()).works).toEqual(["雨夜", "旧版文稿", "灯塔"]);
 });

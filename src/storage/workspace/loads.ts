@@ -7,7 +7,13 @@ import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 
-/** What the storage hands to the app after it opened, created or reloaded something. */
+/**
+ * A start must open something, so it works around whatever it cannot read. A reload follows a change
+ * in the running app, where a failed read must not change the selection or lock a work.
+ */
+export type LoadKind = "start" | "reload";
+
+/** The works, as the drawer shows them, and the open document. */
 export interface WorkspaceView {
   readonly catalog: WorkspaceCatalogSnapshot;
   readonly trees: readonly WorkspaceTreeNode[];
@@ -22,7 +28,7 @@ export interface WorkspaceContentLoad {
   readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
-/** The whole workspace at the start. Without any work there is only the text of the first start. */
+/** The whole workspace at the start. Without an open work, `document` is the root text. */
 export interface WorkspaceBootstrap {
   readonly workspace?: WorkspaceView;
   readonly document: string;

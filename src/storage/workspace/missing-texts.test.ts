@@ -9,7 +9,7 @@ import { workspaceOn } from "../../../tests/support/workspace";
 const NOVEL = generatedNovel({ chapters: 200, volumes: 2 });
 const BODIES = NOVEL.chapters.map(({ body }) => body.id);
 
-/** A start that wants the novel's first chapter, on a device that has only these of its texts. */
+/** Starts with the novel's first chapter selected, on a device that has only the given texts. */
 async function startWith(documentIds: readonly string[], isUnreadable = (_file: string) => false) {
   const device = memoryPlatform();
   await device.claimWorkspace();
@@ -21,7 +21,7 @@ async function startWith(documentIds: readonly string[], isUnreadable = (_file: 
   return { ...(await workspaceOn({ ...device, files }).bootstrap()), calls: files.calls };
 }
 
-test("a novel whose texts are gone is not searched one by one, and the one that is left opens", async () => {
+test("the fallback skips a novel's missing files and opens the one that is left", async () => {
   const none = await startWith([]);
   expect(none.recoveryWarnings).toHaveLength(3);
   expect(none.calls.length).toBeLessThan(BODIES.length);
@@ -34,7 +34,7 @@ test("a novel whose texts are gone is not searched one by one, and the one that 
   expect(last.calls.length).toBeLessThan(BODIES.length);
 });
 
-test("a novel whose texts are there but can't be read is given up after a few", async () => {
+test("the fallback gives up on a novel after a few unreadable files", async () => {
   const { recoveryWarnings } = await startWith(BODIES, (file) => /long-books.*\.md$/.test(file));
   expect(recoveryWarnings).toHaveLength(10);
 });

@@ -8,29 +8,29 @@ export interface ProjectIdentity {
   readonly workspaceType: WorkspaceType;
 }
 
-/** What became of changes that a crash had cut off. A locked work can be read, not changed. */
+/** The result of recovering a work's interrupted transactions. A locked work is read-only. */
 export interface ProjectRecovery {
   readonly recovered: boolean;
   readonly locked: boolean;
   readonly warnings: readonly string[];
 }
 
-/** The agents' changes to works, which are finished or guarded before anybody else changes them. */
+/** The agents' transactions on works. Each is replayed, or locks its work, before any other change. */
 export interface AgentTransactions {
   /**
-   * Finishes, until one of them locks the work: the making of a proposal, its approval, a reply that
-   * was cut off, approvals that never began. `pending` names the files in its "transactions" folder.
+   * Recovers in this order, until a step locks the work: proposal generation, approval, an interrupted
+   * reply, approvals that never began. `pending` names the files in its "transactions" folder.
    */
   recover(project: ProjectIdentity, pending: ReadonlySet<string>): Promise<ProjectRecovery>;
-  /** Holds until a recovery finds the work in order. */
+  /** The lock lasts until a recovery succeeds. */
   lockProject(projectId: string): void;
   /** Fails while the work is locked, with the reason for the author. */
   assertMutable(projectId: string): void;
 }
 
 /**
- * Stands where the store of proposals will be. It can't finish a change that an agent had begun, so
- * it keeps such a work as it is.
+ * A stand-in for the proposal storage. It cannot replay an agent's transaction, so a work that has
+ * one stays locked.
  */
 export class UnfinishedAgentTransactions implements AgentTransactions {
   private readonly locked = new Set<string>();
@@ -54,21 +54,21 @@ export class UnfinishedAgentTransactions implements AgentTransactions {
   }
 }
 
-/** The work, if any, whose files another device's changes have reached only in part. */
+/** The work, if any, that an interrupted sync has left half written. */
 export interface ProjectSyncBlock {
   readonly blockedProjectId: string | null;
   /** Fails for that work, with the reason for the author. */
   assertProjectWritable(projectId: string): void;
 }
 
-/** Nothing is synced with other devices yet, so no work or library can be half written by it. */
+/** Stand-ins until there is device sync: nothing is blocked. */
 export const NO_PROJECT_SYNC: ProjectSyncBlock = {
   blockedProjectId: null,
   assertProjectWritable: () => {},
 };
 export const NO_LIBRARY_SYNC: LibrarySyncBlock = { assertWritable: () => {} };
 
-/** Nothing is installed from the community yet, so no install can have been cut off. */
+/** A stand-in until libraries can be installed from the community: nothing to recover. */
 export const NO_MARKETPLACE: MarketplaceInstalls = {
   recover: async () => null,
   finish: async () => {},

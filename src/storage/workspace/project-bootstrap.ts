@@ -18,6 +18,7 @@ import type { WorkspaceStartupCleanup } from "@/storage/files/cleanup/startup-cl
 import { withReason } from "@/storage/files/with-reason";
 import type { CatalogScan } from "@/storage/libraries/scan";
 import type { LongProjectRepository } from "@/storage/novels/repository";
+import type { LoadKind } from "./loads";
 import { type ProjectRecoveryOptions, recoverProjectTransactions } from "./project-recovery";
 import type { RegistryRepository } from "./registries";
 import type { ActiveSelection, SessionRepository } from "./session";
@@ -25,7 +26,7 @@ import type { WorkspaceSessionRecovery } from "./session-recovery";
 
 /** All works as they were just loaded, and the open document with its work's conversation. */
 export interface ProjectWorkspaceLoad {
-  /** What the registries have read of the libraries, so that nobody reads it twice. */
+  /** The registries' scan of the libraries, passed on so that they are not scanned twice. */
   readonly catalogScan: CatalogScan;
   readonly catalog: WorkspaceCatalogSnapshot;
   readonly trees: readonly WorkspaceTreeNode[];
@@ -44,20 +45,24 @@ export interface ProjectBootstrapOptions extends ProjectRecoveryOptions {
 }
 
 /**
- * Opens the works. Whatever is wrong with one of them becomes a warning; only what they all share
- * can stop the start.
+ * Loads all works. A failure in one work becomes a warning. The load fails only on shared files, or
+ * when a reload cannot read the open document.
  */
 export async function bootstrapProjectWorkspace(
   options: ProjectBootstrapOptions,
+  kind: LoadKind,
 ): Promise<ProjectWorkspaceLoad> {
   try {
-    return await openWorkspace(options);
+    return await openWorkspace(options, kind);
   } catch (failure) {
     throw wrapStorageError(failure, "本地工作区初始化失败，请重试。");
   }
 }
 
-async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectWorkspaceLoad> {
+async function openWorkspace(
+  options: ProjectBootstrapOptions,
+  kind: LoadKind,
+): Promise<ProjectWorkspaceLoad> {
   const { cleanup, registries, sessions, sessionRecovery, markStartup } = options;
   markStartup("project-initialize");
   const warnings = [...(await cleanup.run())];
@@ -70,7 +75,7 @@ async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectW
   const stored = await sessions.load();
   warnings.push(...stored.warnings);
 
-  if (await recoverProjects(projectSummaries(works.registry), options, warnings)) {
+  if (await recoverProjects(projectSummaries(works.registry), options, kind, warnings)) {
     works = await registries.bootstrap();
     warnings.push(...works.warnings);
     syncNotices.push(...works.syncNotices);
@@ -80,12 +85,9 @@ async function openWorkspace(options: ProjectBootstrapOptions): Promise<ProjectW
   const trees = await loadProjectTrees(projects, options, warnings);
   markStartup("trees-ready");
 
-  const { session, active } = await sessionRecovery.resolve(
-    stored.session,
-    registry,
-    trees,
-    warnings,
-  );
+  const { session, active } = await (kind === "start"
+    ? sessionRecovery.resolve(stored.session, registry, trees, warnings)
+    : sessionRecovery.reopen(stored.session, registry, trees, warnings));
   markStartup("selection-ready");
   return {
     catalogScan,
@@ -103,15 +105,16 @@ export function projectSummaries({
   return [...catalog.projects, ...longProjects.projects].map(toWorkspaceProjectSummary);
 }
 
-/** Tells whether any work had something to finish, which may have changed what is shown of it. */
+/** True when any transaction was replayed, which may have made the registries stale. */
 async function recoverProjects(
   projects: readonly WorkspaceProjectSummary[],
   options: ProjectRecoveryOptions,
+  kind: LoadKind,
   warnings: string[],
 ): Promise<boolean> {
   let anyRecovered = false;
   for (const project of projects) {
-    const recovery = await recoverProjectTransactions(project, options);
+    const recovery = await recoverProjectTransactions(project, options, kind);
     warnings.push(...recovery.warnings);
     anyRecovered ||= recovery.recovered;
   }

@@ -30,8 +30,8 @@ export type ProjectChangesOptions = ProjectCreationOptions & ProjectLocks;
 /**
  * Changes the structure of works, and keeps the registries and the open document in step with them.
  *
- * What the registries show is changed under the catalog's key, and within it under the work's own:
- * never the other way round, or two changes would wait for each other.
+ * Lock order: the catalog's key first, then the work's. The reverse order would deadlock with
+ * another change.
  */
 export class ProjectMutationCoordinator {
   constructor(private readonly options: ProjectChangesOptions) {}
@@ -178,7 +178,7 @@ export class ProjectMutationCoordinator {
       ({ documentId }) => documentId === open.documentId,
     );
     if (shown === undefined) {
-      if (!findBookSelectionReference(manifest, open)) await this.stayIn(tree);
+      if (!findBookSelectionReference(manifest, open)) await this.selectFirstDocument(tree);
     } else if (shown.title !== open.title || shown.documentPath !== open.documentPath) {
       await sessions.save(selectedSession(shown, now()));
     }
@@ -190,11 +190,11 @@ export class ProjectMutationCoordinator {
     if (open?.projectId !== projectId) return;
     const { manifest, index } = await longProjects.load(projectId);
     if (findLongSelectionReference(manifest, index, open)) return;
-    await this.stayIn(projectLongWorkspaceTree(manifest, index));
+    await this.selectFirstDocument(projectLongWorkspaceTree(manifest, index));
   }
 
-  /** The author has deleted the open document: the next load must not take that for a loss. */
-  private async stayIn(work: WorkspaceTreeNode): Promise<void> {
+  /** Selects the work's first document after the open one was deleted, so that no load warns of it. */
+  private async selectFirstDocument(work: WorkspaceTreeNode): Promise<void> {
     const [first] = editableSelections([work]);
     if (first) await this.options.sessions.save(selectedSession(first, this.options.now()));
   }

@@ -24,7 +24,7 @@ import { removeProject } from "@/storage/files/transactions/staged-project";
 import type { LongProjectRepository, LongProjectSeed } from "@/storage/novels/repository";
 import { projectSummaries } from "./project-bootstrap";
 import type { RegistryRepository } from "./registries";
-import { type SessionRepository, selectedSession } from "./session";
+import type { SessionRepository } from "./session";
 
 export type NewProject = BookTemplate | LongProjectTemplate;
 
@@ -40,13 +40,13 @@ export interface ProjectCreationOptions {
   now(): string;
 }
 
-/** Makes a work, registers it and opens its first document; `finish` then loads the workspace. */
+/** Creates and registers a work. `finish` runs afterwards, still under the catalog lock. */
 export async function createWorkspaceProject<T>(
   template: NewProject,
   options: ProjectCreationOptions,
   finish: () => Promise<T>,
 ): Promise<T> {
-  const { catalogQueueKey, queue, registries, sessions, now } = options;
+  const { catalogQueueKey, queue, registries } = options;
   const seed = prepareWorkspaceProjectSeed(template);
   return queue.enqueue(catalogQueueKey, async () => {
     const { registry } = await registries.bootstrap();
@@ -54,7 +54,6 @@ export async function createWorkspaceProject<T>(
       throw new Error(`Workspace project is already registered: ${seed.manifest.id}`);
     }
     await createAndRegister(seed, registry, options);
-    await sessions.save(selectedSession(seed.initialDocument, now()));
     return finish();
   });
 }
@@ -72,18 +71,18 @@ async function createAndRegister(
     const root = projectRootPath("long", manifest.id);
     await longProjects.create(seed);
     const summary = createLongProjectSummary(manifest, index, root);
-    await orRemove(registries.addLongProject(summary, registry), root, options);
+    await removeOnFailure(registries.addLongProject(summary, registry), root, options);
   } else {
     const { manifest } = seed;
     const root = projectRootPath(manifest.bookType, manifest.id);
     await books.create(seed);
     const summary = createCatalogProjectSummary(manifest, root);
-    await orRemove(registries.addCatalogProject(summary, registry), root, options);
+    await removeOnFailure(registries.addCatalogProject(summary, registry), root, options);
   }
 }
 
-/** A work that can't be registered goes again, or the author would make it a second time. */
-async function orRemove(
+/** Removes a work whose registration failed, or the author's retry would create a duplicate. */
+async function removeOnFailure(
   registering: Promise<unknown>,
   root: string,
   { backend, createOperationId }: ProjectCreationOptions,
@@ -91,12 +90,12 @@ async function orRemove(
   try {
     await registering;
   } catch (failure) {
-    await removeProject(backend, root, createOperationId()).catch(() => {}); // why is the news
+    await removeProject(backend, root, createOperationId()).catch(() => {}); // the first failure is the one reported
     throw failure;
   }
 }
 
-/** Tells the records of a template, which the repositories check and write, from its plain texts. */
+/** Separates a template's records, which the repositories validate and write, from its plain texts. */
 export function prepareWorkspaceProjectSeed(template: NewProject): ProjectSeed {
   const { initialDocument, directories } = template;
   const files = new Map(template.files);

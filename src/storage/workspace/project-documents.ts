@@ -21,7 +21,7 @@ import {
   WorkUnavailableError,
 } from "./session";
 
-/** What is open after another document was selected. The works themselves stay as they were. */
+/** The result of selecting a document. The registries and trees are unchanged. */
 export interface SelectedDocument {
   readonly session: WorkspaceSession;
   readonly active: ActiveSelection;
@@ -38,13 +38,8 @@ export interface ProjectDocumentsOptions extends ProjectLocks {
   now(): string;
 }
 
-/** An author who has not typed for so long is thinking, or gone. */
-const AUTHOR_RESTS_MS = 10_000;
-
-/** Opens documents and saves what is written and said in works, one step at a time in each work. */
+/** Opens documents, and saves texts and conversations, each under its work's lock. */
 export class ProjectDocumentCoordinator {
-  private rest: ReturnType<typeof setTimeout> | undefined;
-
   constructor(private readonly options: ProjectDocumentsOptions) {}
 
   select(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
@@ -59,7 +54,7 @@ export class ProjectDocumentCoordinator {
     });
   }
 
-  /** A document with its work's conversation, whether or not the work may be changed. */
+  /** Loads a document and its work's conversation, even when the work is locked. */
   async load(selection: WorkspaceDocumentSelection): Promise<{
     readonly active: ActiveSelection;
     readonly warnings: readonly string[];
@@ -79,19 +74,20 @@ export class ProjectDocumentCoordinator {
   }
 
   save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
-    clearTimeout(this.rest);
-    this.rest = setTimeout(() => this.refreshTimes(), AUTHOR_RESTS_MS);
     return this.options.queue.enqueue(selection.projectId, async () => {
       assertProjectMutable(this.options, selection.projectId);
       await this.worksOf(selection).writeDocument(selection, content);
     });
   }
 
-  /** Brings novels the times of what was written in them, while nobody types or waits. */
+  hasPendingTimes(): boolean {
+    return this.options.longProjects.novelsWithPendingTimes().length > 0;
+  }
+
+  /** Writes the times of saved documents into their novels' indexes, which a save leaves alone. */
   async refreshTimes(): Promise<void> {
     const { queue, longProjects } = this.options;
-    clearTimeout(this.rest);
-    const refreshed = longProjects.novelsWithLateTimes().map((projectId) =>
+    const refreshed = longProjects.novelsWithPendingTimes().map((projectId) =>
       queue.enqueue(projectId, () => {
         assertProjectMutable(this.options, projectId);
         return longProjects.refreshDocumentTimes(projectId);
@@ -116,7 +112,7 @@ export class ProjectDocumentCoordinator {
     return (await this.options.sessions.load()).session.currentDocument;
   }
 
-  /** Also makes sure that the work is there, since a conversation is saved beside its manifest. */
+  /** Also checks that the work exists, so that no conversation is saved into a deleted one. */
   private async workspaceTypeFor(projectId: string): Promise<WorkspaceType> {
     const { books, longProjects } = this.options;
     const type = WORKSPACE_TYPES.find((kind) => projectMatchesWorkspaceType(projectId, kind));

@@ -7,13 +7,13 @@ export interface ProjectLocks {
   readonly appends: ProjectAppendTransactionCoordinator;
 }
 
-/** Refuses the change of a work in which something is unfinished, and tells the author what. */
+/** Fails, with the reason for the author, while the work has an unrecovered transaction. */
 export function assertProjectMutable({ agent, appends }: ProjectLocks, projectId: string): void {
   agent.assertMutable(projectId);
   try {
     appends.assertMutable(projectId);
   } catch (failure) {
-    if (failure instanceof QuillmereError) throw failure; // another device's change, in its own words
+    if (failure instanceof QuillmereError) throw failure; // the sync block has its own message
     throw new QuillmereError("storage", "作品的正文追加事务尚未恢复，编辑已锁定。");
   }
 }

@@ -8,6 +8,7 @@ import {
 } from "@/storage/files/layout/project-paths";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
+import type { LoadKind } from "./loads";
 import type { AgentTransactions, ProjectIdentity, ProjectRecovery } from "./ports";
 
 export interface ProjectRecoveryOptions {
@@ -17,6 +18,8 @@ export interface ProjectRecoveryOptions {
   readonly queue: ProjectOperationQueue;
 }
 
+const UNCHANGED: ProjectRecovery = { recovered: false, locked: false, warnings: [] };
+
 const AGENT_INTENTS = [
   PROJECT_AGENT_PROPOSAL_INTENT_FILE,
   PROJECT_AGENT_PROPOSAL_GENERATION_INTENT_FILE,
@@ -24,30 +27,32 @@ const AGENT_INTENTS = [
 const APPEND_INTENT = workspaceBaseName(PROJECT_APPEND_INTENT_FILE);
 
 /**
- * Finishes what a crash had cut off in one work, or leaves the work locked.
+ * Replays one work's interrupted transactions, or leaves the work locked.
  *
- * An append and an agent's change may have touched the same files. So with both at hand neither is
- * replayed over the other, and the one that has nothing to do runs first: it may find a reason to lock.
+ * An append and an agent's transaction may touch the same files, so neither is replayed when both are
+ * pending. Otherwise the side without an intent runs first: a corrupt backup may make it lock the work.
  */
 export async function recoverProjectTransactions(
   project: ProjectIdentity,
   options: ProjectRecoveryOptions,
+  kind: LoadKind,
 ): Promise<ProjectRecovery> {
   const folder = projectFilePath(project.workspaceType, project.id, "transactions");
   const listed = await options.backend.listStrict(folder).catch(() => null);
-  if (listed === null) return lockUnknown(project, options);
+  // A reload keeps the lock state that the start and the changes since have left.
+  if (listed === null) return kind === "start" ? lockAfterFailure(project, options) : UNCHANGED;
   const pending = new Set(listed.map(({ name }) => name));
   const recoverAgent = () =>
-    options.agent.recover(project, pending).catch(() => lockUnknown(project, options));
+    options.agent.recover(project, pending).catch(() => lockAfterFailure(project, options));
   const recoverAppend = () => safeAppendRecovery(project, options);
 
-  if (pending.size === 0) return recoverAgent(); // nearly always, and it opens no file
+  if (pending.size === 0) return recoverAgent(); // the usual case; it reads no file
   const hasAppend = pending.has(APPEND_INTENT);
   if (AGENT_INTENTS.some((intent) => pending.has(intent))) {
     return hasAppend ? recoverAgent() : untilLocked(recoverAppend, recoverAgent);
   }
   if (hasAppend) return untilLocked(recoverAgent, recoverAppend);
-  return together(await recoverAgent(), await recoverAppend()); // each may have set something aside
+  return combine(await recoverAgent(), await recoverAppend()); // each looks for its corrupt backups
 }
 
 async function untilLocked(
@@ -55,10 +60,10 @@ async function untilLocked(
   second: () => Promise<ProjectRecovery>,
 ): Promise<ProjectRecovery> {
   const outcome = await first();
-  return outcome.locked ? outcome : together(outcome, await second());
+  return outcome.locked ? outcome : combine(outcome, await second());
 }
 
-function together(first: ProjectRecovery, second: ProjectRecovery): ProjectRecovery {
+function combine(first: ProjectRecovery, second: ProjectRecovery): ProjectRecovery {
   return {
     recovered: first.recovered || second.recovered,
     locked: first.locked || second.locked,
@@ -66,8 +71,11 @@ function together(first: ProjectRecovery, second: ProjectRecovery): ProjectRecov
   };
 }
 
-/** Nobody knows what is unfinished in the work. The next load asks again, and may lift this lock. */
-function lockUnknown({ id }: ProjectIdentity, { agent }: ProjectRecoveryOptions): ProjectRecovery {
+/** Locks a work whose recovery failed. The next load retries, and may lift the lock. */
+function lockAfterFailure(
+  { id }: ProjectIdentity,
+  { agent }: ProjectRecoveryOptions,
+): ProjectRecovery {
   agent.lockProject(id);
   return lockedWith(`作品 ${id} 的智能体事务恢复失败，项目保持锁定。`);
 }

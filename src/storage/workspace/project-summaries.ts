@@ -17,7 +17,7 @@ export interface SummaryBuilders {
   createLongSummary(manifest: LongProjectManifest, index: LongWorkspaceIndex): LongProjectSummary;
 }
 
-/** What the registries say of each work. */
+/** Builds the registry entries of works. Those of books are cached, weakly keyed by the manifest. */
 export class ProjectSummaries {
   private readonly builders: SummaryBuilders;
   private readonly books = new WeakMap<BookProjectManifest, CatalogProjectSummary>();
@@ -26,19 +26,19 @@ export class ProjectSummaries {
     this.builders = builders;
   }
 
-  /** Leaves out, with a warning, whatever has no sound summary. */
+  /** Skips, with a warning, a work whose summary is invalid. */
   ofBooks(
     manifests: readonly BookProjectManifest[],
     warnings: string[],
   ): readonly CatalogProjectSummary[] {
     return manifests.flatMap((manifest) =>
-      orWarn(`作品 ${manifest.id} 无法写入注册表`, warnings, () => this.ofBook(manifest)),
+      skipWithWarning(`作品 ${manifest.id} 无法写入注册表`, warnings, () => this.ofBook(manifest)),
     );
   }
 
   ofNovels(novels: readonly StoredNovel[], warnings: string[]): readonly LongProjectSummary[] {
     return novels.flatMap((novel) =>
-      orWarn(`长篇作品 ${novel.manifest.id} 无法写入注册表`, warnings, () =>
+      skipWithWarning(`长篇作品 ${novel.manifest.id} 无法写入注册表`, warnings, () =>
         this.builders.createLongSummary(novel.manifest, novel.index),
       ),
     );
@@ -53,7 +53,7 @@ export class ProjectSummaries {
   }
 }
 
-function orWarn<T>(warning: string, warnings: string[], summarize: () => T): T | [] {
+function skipWithWarning<T>(warning: string, warnings: string[], summarize: () => T): T | [] {
   try {
     return summarize();
   } catch (failure) {

@@ -12,6 +12,7 @@ import {
   type ProjectCreationOptions,
 } from "./project-creation";
 import type { ProjectDocumentCoordinator } from "./project-documents";
+import { selectedSession } from "./session";
 
 export type ProjectWorkspaceOptions = ProjectBootstrapOptions &
   ProjectCreationOptions & {
@@ -22,8 +23,8 @@ export type ProjectWorkspaceOptions = ProjectBootstrapOptions &
 /**
  * All works and libraries on the device.
  *
- * One queue orders everything that is done to them, by key: the catalog's or the session's first, and
- * within it a single work's or library's. Nothing waits for its own key or for an outer one.
+ * One queue holds all their locks, by key. The catalog's or the session's key is taken first, then a
+ * work's or a library's. The locks are not re-entrant.
  */
 export class ProjectWorkspaceRepository {
   readonly documents: ProjectDocumentCoordinator;
@@ -35,11 +36,26 @@ export class ProjectWorkspaceRepository {
   }
 
   bootstrap(): Promise<ProjectWorkspaceLoad> {
-    return bootstrapProjectWorkspace(this.options);
+    return bootstrapProjectWorkspace(this.options, "start");
+  }
+
+  reload(): Promise<ProjectWorkspaceLoad> {
+    return bootstrapProjectWorkspace(this.options, "reload");
   }
 
   createProject(template: NewProject): Promise<ProjectWorkspaceLoad> {
-    return createWorkspaceProject(template, this.options, () => this.bootstrap());
+    return createWorkspaceProject(template, this.options, async () => {
+      await this.storeSelection(template.initialDocument);
+      return this.reload();
+    });
+  }
+
+  /** Creates the work without loading the workspace. It is selected only when nothing else is. */
+  async importLegacyV1(template: NewProject): Promise<void> {
+    const open = await this.documents.currentSelection();
+    await createWorkspaceProject(template, this.options, async () => {
+      if (open === null) await this.storeSelection(template.initialDocument);
+    });
   }
 
   reloadLongProject(
@@ -49,5 +65,9 @@ export class ProjectWorkspaceRepository {
     const { longProjects, queue, documents } = this.options;
     const readDocument = (document: WorkspaceDocumentSelection) => documents.read(document);
     return reloadLongProject({ longProjects, queue, readDocument }, projectId, selection);
+  }
+
+  private async storeSelection(selection: WorkspaceDocumentSelection): Promise<void> {
+    await this.options.sessions.save(selectedSession(selection, this.options.now()));
   }
 }

@@ -13,7 +13,7 @@ export interface WorkspaceRecordOptions {
   readonly corruptBackup: CorruptFileBackup;
 }
 
-/** One record at the workspace's root, in a file that nobody else writes. */
+/** A JSON file at the workspace's root, cached until the file's version changes. */
 export class WorkspaceRecord<T> {
   private readonly path: string;
   private readonly schema: Schema<T>;
@@ -36,12 +36,12 @@ export class WorkspaceRecord<T> {
   }
 
   /** The same, but a damaged file is moved aside and counts as missing. */
-  async readOrSetAside(tell: (backupPath: string) => void): Promise<T | null> {
+  async readOrSetAside(onBackup: (backupPath: string) => void): Promise<T | null> {
     try {
       return await this.read();
     } catch (failure) {
       if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
-      tell(await this.options.corruptBackup.move(this.path));
+      onBackup(await this.options.corruptBackup.move(this.path));
       return null;
     }
   }

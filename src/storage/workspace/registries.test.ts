@@ -30,7 +30,7 @@ async function putWork({ files }: Platform, id: string): Promise<void> {
   );
 }
 
-/** Starts the app anew on the device, as far as the registries go. */
+/** Loads the registries as a new start of the app would. */
 async function start(device: Platform) {
   const storage = registriesOn(device);
   const { registry, syncNotices, ...load } = await storage.registries.bootstrap();
@@ -77,7 +77,7 @@ test("works keep the author's order, whatever the folders' order is", async () =
   expect((await start(device)).ids.slice(0, 2)).toEqual(["book_a", "book_c"]);
 });
 
-test("a damaged registry comes back from its copy, in the old order, and its bytes are kept", async () => {
+test("a damaged registry is restored from its backup in the old order, and the damaged file is kept", async () => {
   const device = await deviceWith("book_a", "book_b", "longbook_a");
   const { registry, registries, writer } = await start(device);
   const [first] = registry.catalog.projects;
@@ -104,7 +104,7 @@ testEveryFault("damaged registries lose no work", {
     await writer.write("catalog-registry.json.bak", "");
     await writer.write("long-project-registry.json", "{}");
   },
-  deed: start,
+  run: start,
   async after(device) {
     expect((await start(device)).ids).toEqual(["book_a", "longbook_a"]);
   },

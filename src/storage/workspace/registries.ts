@@ -35,17 +35,19 @@ export interface RegistryRepositoryOptions extends RegistryFileOptions, SummaryB
 
 export interface BookScan {
   readonly manifests: readonly BookProjectManifest[];
+  readonly unreadableIds: readonly string[];
   readonly warnings: readonly string[];
 }
 
 export interface NovelScan {
   readonly projects: readonly StoredNovel[];
+  readonly unreadableIds: readonly string[];
   readonly warnings: readonly string[];
 }
 
-/** Libraries from the community arrive in two steps, between which the app may have died. */
+/** A library from the community is installed in two steps, and a crash may fall between them. */
 export interface MarketplaceInstalls {
-  /** Puts the folders of an unfinished install in their place. */
+  /** Moves the folders of an interrupted install into place. */
   recover(): Promise<unknown>;
   /** Takes what `recover` gave, once the folders are registered. */
   finish(install: unknown): Promise<void>;
@@ -62,16 +64,16 @@ export interface RegistryLoad {
 /**
  * Which works and libraries there are, in the author's order, with what the drawer shows of them.
  *
- * The folders are the truth and the registry files follow them: whoever needs the registry takes it
- * from `bootstrap`, which looks at every folder again. That must stay cheap, since every decision of
- * the author does it: unchanged files are neither read nor compared, and nothing is written.
+ * The folders are the source of truth, so `bootstrap` scans them every time and updates the registry
+ * files to match. It runs for most of the author's actions and must stay cheap: unchanged files are
+ * neither read nor compared, and nothing is written.
  */
 export class RegistryRepository {
   private readonly options: RegistryRepositoryOptions;
   private readonly catalogFile: CatalogRegistryFile;
   private readonly novelFile: LongRegistryFile;
   private readonly summaries: ProjectSummaries;
-  private readonly turns = new ProjectOperationQueue();
+  private readonly lock = new ProjectOperationQueue();
 
   constructor(options: RegistryRepositoryOptions) {
     this.options = options;
@@ -81,12 +83,12 @@ export class RegistryRepository {
   }
 
   bootstrap(): Promise<RegistryLoad> {
-    return this.inTurn(() => this.reconcile());
+    return this.withLock(() => this.reconcile());
   }
 
-  /** Forgets the stored order and the libraries that are missing: all is as the folders have it. */
+  /** Rebuilds the registries from the folders alone, dropping the stored order and missing libraries. */
   rebuild(): Promise<RegistryLoad> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       await this.options.marketplace.recover();
       const warnings: string[] = [];
       const found = await this.findProjects(warnings);
@@ -101,19 +103,23 @@ export class RegistryRepository {
     });
   }
 
-  /** Brings one novel up to date without a look at the other works. */
+  /** Updates one novel's entry without scanning the other works. */
   refreshLongProject(projectId: string): Promise<void> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const { longProjects } = this.options;
-      const untold: string[] = []; // what stays wrong, the next bootstrap tells
-      const stored = await this.novelFile.readOrSetAside(untold);
+      const ignoredWarnings: string[] = []; // the next bootstrap reports what is still wrong
+      const stored = await this.novelFile.readOrSetAside(ignoredWarnings);
       const known =
-        stored?.projects ?? this.summaries.ofNovels((await longProjects.scan()).projects, untold);
-      const refreshed = this.summaries.ofNovels([await longProjects.load(projectId)], untold);
+        stored?.projects ??
+        this.summaries.ofNovels((await longProjects.scan()).projects, ignoredWarnings);
+      const refreshed = this.summaries.ofNovels(
+        [await longProjects.load(projectId)],
+        ignoredWarnings,
+      );
       if (refreshed.length === 0) return;
       const others = known.filter(({ id }) => id !== projectId);
       const projects = mergeProjectOrder(known, [...others, ...refreshed]);
-      await this.novelFile.follow(stored, projects, untold);
+      await this.novelFile.follow(stored, projects, ignoredWarnings);
     });
   }
 
@@ -121,7 +127,7 @@ export class RegistryRepository {
     summary: CatalogProjectSummary,
     held?: WorkspaceProjectRegistry,
   ): Promise<WorkspaceProjectRegistry> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const { catalog, longProjects } = held ?? (await this.reconcile()).registry;
       const projects = [...catalog.projects.filter(({ id }) => id !== summary.id), summary];
       const written = await this.catalogFile.write({ ...catalog, projects });
@@ -133,7 +139,7 @@ export class RegistryRepository {
     summary: LongProjectSummary,
     held?: WorkspaceProjectRegistry,
   ): Promise<WorkspaceProjectRegistry> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const { catalog, longProjects } = held ?? (await this.reconcile()).registry;
       const others = longProjects.projects.filter(({ id }) => id !== summary.id);
       return { catalog, longProjects: await this.novelFile.write([...others, summary]) };
@@ -144,7 +150,7 @@ export class RegistryRepository {
     registration: CatalogProjectRegistration,
     held?: WorkspaceProjectRegistry,
   ): Promise<WorkspaceProjectRegistry> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const { catalog, longProjects } = held ?? (await this.reconcile()).registry;
       if (
         [...catalog.projects, ...longProjects.projects].some(({ id }) => id === registration.id)
@@ -163,9 +169,9 @@ export class RegistryRepository {
     });
   }
 
-  /** Removes exactly this registration: one with another folder is not the one that was meant. */
+  /** Removes the registration only if its folder matches as well. */
   removeLibraryProject(registration: CatalogProjectRegistration): Promise<void> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const { catalog } = (await this.reconcile()).registry;
       const identity = registrationIdentity(registration);
       const others = catalog.libraryProjects.filter(
@@ -179,7 +185,7 @@ export class RegistryRepository {
     });
   }
 
-  /** What the file says, without a look at the folders; null when it can't be used. */
+  /** The stored registry, without a scan; null when it is missing or damaged. */
   loadStoredCatalog(): Promise<CatalogRegistry | null> {
     return this.catalogFile.read();
   }
@@ -212,25 +218,26 @@ export class RegistryRepository {
     const books = this.summaries.ofBooks(bookScan.manifests, warnings);
     const novels = this.summaries.ofNovels(novelScan.projects, warnings);
     const libraries = acceptedLibraryRegistrations(catalogScan.registrations, books, warnings);
-    return { books, novels, libraries, catalogScan };
+    const unreadableIds = new Set([...bookScan.unreadableIds, ...novelScan.unreadableIds]);
+    return { books, novels, libraries, catalogScan, unreadableIds };
   }
 
   private reconcileCatalog(
     stored: CatalogRegistry | null,
-    { books, libraries }: FoundProjects,
+    { books, libraries, unreadableIds }: FoundProjects,
     warnings: string[],
   ): Promise<CatalogRegistry> {
-    const projects = mergeProjectOrder(stored?.projects ?? [], books);
+    const projects = mergeProjectOrder(stored?.projects ?? [], books, unreadableIds);
     const libraryProjects = mergeLibraryProjectOrder(stored?.libraryProjects ?? [], libraries);
     return this.catalogFile.follow(stored, { projects, libraryProjects }, warnings);
   }
 
   private reconcileLong(
     stored: LongProjectRegistry | null,
-    { novels }: FoundProjects,
+    { novels, unreadableIds }: FoundProjects,
     warnings: string[],
   ): Promise<LongProjectRegistry> {
-    const projects = mergeProjectOrder(stored?.projects ?? [], novels);
+    const projects = mergeProjectOrder(stored?.projects ?? [], novels, unreadableIds);
     return this.novelFile.follow(stored, projects, warnings);
   }
 
@@ -242,16 +249,18 @@ export class RegistryRepository {
     return this.catalogFile.write({ ...catalog, libraryRevision, libraryProjects });
   }
 
-  /** Two at once would each write what it read before the other: a removed library would come back. */
-  private inTurn<T>(task: () => Promise<T>): Promise<T> {
-    return this.turns.enqueue("registries", task);
+  /** Without the lock, two updates would each write what they had read before the other. */
+  private withLock<T>(task: () => Promise<T>): Promise<T> {
+    return this.lock.enqueue("registries", task);
   }
 }
 
-/** What the folders hold, in their own order. */
+/** The result of scanning the folders, in listing order. */
 interface FoundProjects {
   readonly books: readonly CatalogProjectSummary[];
   readonly novels: readonly LongProjectSummary[];
+  /** Works whose folders are there, but whose files the device failed to read. */
+  readonly unreadableIds: ReadonlySet<string>;
   readonly libraries: readonly CatalogProjectRegistration[];
   readonly catalogScan: CatalogScan;
 }

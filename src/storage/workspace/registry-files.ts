@@ -6,8 +6,8 @@ import {
   longProjectRegistrySchema,
 } from "@/domain/workspace/registries";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
-import { ReadAlike } from "./read-alike";
 import { WorkspaceRecord, type WorkspaceRecordOptions } from "./record";
+import { RecordListComparer } from "./record-list-comparer";
 
 export const CATALOG_REGISTRY_FILE = "catalog-registry.json";
 export const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";
@@ -19,20 +19,20 @@ export interface RegistryFileOptions extends WorkspaceRecordOptions {
 
 type CatalogLists = Pick<CatalogRegistry, "projects" | "libraryProjects">;
 
-/** The registry of short stories, scripts and libraries on disk, with a copy to come back from. */
+/** The registry file of short stories, scripts and libraries, with its backup. */
 export class CatalogRegistryFile {
   private readonly options: RegistryFileOptions;
   private readonly file: WorkspaceRecord<CatalogRegistry>;
-  private readonly copy: WorkspaceRecord<CatalogRegistry>;
-  private readonly alike = new ReadAlike();
+  private readonly backup: WorkspaceRecord<CatalogRegistry>;
+  private readonly comparer = new RecordListComparer();
 
   constructor(options: RegistryFileOptions) {
     this.options = options;
     this.file = new WorkspaceRecord(CATALOG_REGISTRY_FILE, catalogRegistrySchema, options);
-    this.copy = new WorkspaceRecord(CATALOG_REGISTRY_BACKUP_FILE, catalogRegistrySchema, options);
+    this.backup = new WorkspaceRecord(CATALOG_REGISTRY_BACKUP_FILE, catalogRegistrySchema, options);
   }
 
-  /** Null when it is missing or damaged, which stays as it is. */
+  /** Null when the file is missing or damaged. Repairs nothing. */
   async read(): Promise<CatalogRegistry | null> {
     try {
       return await this.file.read();
@@ -42,7 +42,7 @@ export class CatalogRegistryFile {
     }
   }
 
-  /** A damaged one is set aside for its copy. Null when neither can be used. */
+  /** Replaces a damaged file by the backup. Null when neither is usable. */
   async readOrRepair(warnings: string[]): Promise<CatalogRegistry | null> {
     let damaged = false;
     const stored = await this.file.readOrSetAside((backup) => {
@@ -50,50 +50,50 @@ export class CatalogRegistryFile {
       warnings.push(`${CATALOG_NAME}已损坏并备份：${backup}`);
     });
     if (!damaged) return stored;
-    const copy = await this.copy.readOrSetAside((backup) =>
+    const copy = await this.backup.readOrSetAside((backup) =>
       warnings.push(`注册表备份也已损坏，已保留诊断文件：${backup}`),
     );
     if (copy === null) return null;
     warnings.push("已使用 catalog-registry.json.bak 恢复注册表。");
-    return orKeep(copy, this.writeBoth(copy), CATALOG_NAME, warnings);
+    return keepOnFailedWrite(copy, this.writeBoth(copy), CATALOG_NAME, warnings);
   }
 
-  /** Takes over what the folders hold. Writes only when that is news, and never fails. */
+  /** Updates the file to match a scan. Writes only on a difference, and never fails. */
   async follow(
     stored: CatalogRegistry | null,
     { projects, libraryProjects }: CatalogLists,
     warnings: string[],
   ): Promise<CatalogRegistry> {
     const sameLibraries =
-      stored !== null && this.alike.lists(stored.libraryProjects, libraryProjects);
-    if (sameLibraries && this.alike.lists(stored.projects, projects)) return stored;
+      stored !== null && this.comparer.areEqual(stored.libraryProjects, libraryProjects);
+    if (sameLibraries && this.comparer.areEqual(stored.projects, projects)) return stored;
     const libraryRevision = stored ? stored.libraryRevision + (sameLibraries ? 0 : 1) : 0;
     const updatedAt = this.options.now();
     const catalog = parseCatalogRegistryValue(
       { schemaVersion: 1, updatedAt, projects, libraryRevision, libraryProjects },
       warnings,
     );
-    return orKeep(catalog, this.writeBoth(catalog), CATALOG_NAME, warnings);
+    return keepOnFailedWrite(catalog, this.writeBoth(catalog), CATALOG_NAME, warnings);
   }
 
-  /** For a change that the author has made: one that can't be stored fails. */
+  /** For a change made by the author: a failed write is reported. */
   write(catalog: CatalogRegistry): Promise<CatalogRegistry> {
     return this.writeBoth({ ...catalog, updatedAt: this.options.now() });
   }
 
   private async writeBoth(catalog: CatalogRegistry): Promise<CatalogRegistry> {
     const written = await this.file.write(catalog);
-    // The registry itself is safe by now; the copy catches up with the next change.
-    await this.copy.write(written).catch(() => {});
+    // The registry itself is saved; the backup catches up with the next change.
+    await this.backup.write(written).catch(() => {});
     return written;
   }
 }
 
-/** The registry of novels on disk. It has no copy: a damaged one is made anew of the folders. */
+/** The registry file of novels. It has no backup: a damaged one is rebuilt from the folders. */
 export class LongRegistryFile {
   private readonly options: RegistryFileOptions;
   private readonly file: WorkspaceRecord<LongProjectRegistry>;
-  private readonly alike = new ReadAlike();
+  private readonly comparer = new RecordListComparer();
 
   constructor(options: RegistryFileOptions) {
     this.options = options;
@@ -106,19 +106,19 @@ export class LongRegistryFile {
     );
   }
 
-  /** Takes over what the folders hold. Writes only when that is news, and never fails. */
+  /** Updates the file to match a scan. Writes only on a difference, and never fails. */
   async follow(
     stored: LongProjectRegistry | null,
     projects: LongProjectRegistry["projects"],
     warnings: string[],
   ): Promise<LongProjectRegistry> {
-    if (stored && this.alike.lists(stored.projects, projects)) return stored;
+    if (stored && this.comparer.areEqual(stored.projects, projects)) return stored;
     const fallback = stored ?? this.registryOf([]);
     const novels = parseLongRegistryValue(this.registryOf(projects), fallback, warnings);
-    return orKeep(novels, this.file.write(novels), NOVELS_NAME, warnings);
+    return keepOnFailedWrite(novels, this.file.write(novels), NOVELS_NAME, warnings);
   }
 
-  /** For a change that the author has made: one that can't be stored fails. */
+  /** For a change made by the author: a failed write is reported. */
   write(projects: LongProjectRegistry["projects"]): Promise<LongProjectRegistry> {
     return this.file.write(this.registryOf(projects));
   }
@@ -140,10 +140,10 @@ const EMPTY_REGISTRY: CatalogRegistry = {
 };
 
 /**
- * The folders say all that a registry does. So one that can't be written, as on a full disk, must not
- * keep the author from any work: it serves as it is, and the next look at the folders writes it.
+ * A registry can be rebuilt from the folders, so a failed write, as on a full disk, is only a
+ * warning: the value in memory is used, and the next scan writes it.
  */
-async function orKeep<T>(
+async function keepOnFailedWrite<T>(
   registry: T,
   writing: Promise<T>,
   name: string,
@@ -157,7 +157,7 @@ async function orKeep<T>(
   }
 }
 
-/** Rather a registry without libraries than none: the works are what the author needs first. */
+/** Drops the libraries when they make the registry invalid, so that the works still open. */
 function parseCatalogRegistryValue(next: CatalogRegistry, warnings: string[]): CatalogRegistry {
   const whole = safeParse(catalogRegistrySchema, next);
   if (whole.success) return whole.output;

@@ -4,19 +4,25 @@ import {
 } from "@/domain/catalog/registrations";
 import { safeParse } from "@/domain/core/schema";
 
-/** The author's order: works that are still there keep their place, new ones come last. */
+/**
+ * Keeps the author's order and appends new works. A work that could not be read keeps its stored
+ * entry: a failed read is no deletion.
+ */
 export function mergeProjectOrder<T extends { readonly id: string }>(
-  stored: readonly { readonly id: string }[],
+  stored: readonly T[],
   found: readonly T[],
+  unreadableIds: ReadonlySet<string> = new Set(),
 ): readonly T[] {
   const left = new Map(found.map((project) => [project.id, project]));
-  const kept = stored.flatMap(({ id }) => take(left, id) ?? []);
+  const kept = stored.flatMap(
+    (project) => take(left, project.id) ?? (unreadableIds.has(project.id) ? project : []),
+  );
   return [...kept, ...left.values()];
 }
 
 /**
- * The same for libraries and groups, except that a missing one stays registered: the author sees
- * that it can't be reached, unless another one has taken its folder.
+ * The same for libraries and groups, except that a missing one stays registered, and is shown as
+ * unavailable, unless another one has taken its folder.
  */
 export function mergeLibraryProjectOrder(
   stored: readonly CatalogProjectRegistration[],
@@ -31,7 +37,7 @@ export function mergeLibraryProjectOrder(
   return [...kept, ...left.values()];
 }
 
-/** Of what the folders hold, what can be registered beside the works. */
+/** The scanned libraries that are valid and whose ids no work has. */
 export function acceptedLibraryRegistrations(
   found: readonly CatalogProjectRegistration[],
   works: readonly { readonly id: string }[],
@@ -66,7 +72,7 @@ export function libraryIdentityChanged(
   return sequencesDiffer(stored, now, registrationIdentity);
 }
 
-/** One id may name a library and a group: only both parts together tell them apart. */
+/** A library and a group may share an id, so the domain is part of the identity. */
 export function registrationIdentity({
   domain,
   id,

@@ -2,6 +2,7 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceSession } from "@/domain/workspace/session";
+import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import { ListedFiles } from "@/storage/files/listed-files";
@@ -23,8 +24,13 @@ export interface WorkspaceSessionRecoveryOptions {
   now(): string;
 }
 
-// A novel has thousands of documents: to try each, and to warn of each, would never end. After a
-// few of a work have failed only those are tried whose files are there, and after some more none.
+interface ResolvedSession {
+  readonly session: WorkspaceSession;
+  readonly active: ActiveSelection | null;
+}
+
+// A novel has thousands of documents, too many to try and warn of each. After a few failures in one
+// work only documents whose files exist are tried, and after some more the work is skipped.
 const BLIND_TRIES = 3;
 const MAX_TRIES = 10;
 
@@ -36,39 +42,46 @@ export class WorkspaceSessionRecovery {
     this.options = options;
   }
 
+  /** At start-up: any failure to read the stored selection leads to a fallback. */
   async resolve(
     stored: WorkspaceSession,
     registry: WorkspaceProjectRegistry,
     trees: readonly WorkspaceTreeNode[],
     warnings: string[],
-  ): Promise<{ readonly session: WorkspaceSession; readonly active: ActiveSelection | null }> {
+  ): Promise<ResolvedSession> {
     const { sessions } = this.options;
     const { session, needsPersist } = this.reconcile(stored, registry, warnings);
     const failures = new Map<string, number>();
     const last = session.currentDocument;
-    const lastKey = last && selectionKey(last);
-
-    if (last) {
-      const current = shownSelection(trees, last);
-      const active = await this.tryLoad(current, warnings, failures);
-      if (active && current.title !== last.title) {
-        return { session: await sessions.save({ ...session, currentDocument: current }), active };
-      }
-      if (active) return { session: needsPersist ? await sessions.save(session) : session, active };
-    }
-    const files = new ListedFiles(this.options.backend);
-    for (const selection of editableSelections(trees)) {
-      const failed = failures.get(selection.projectId) ?? 0;
-      if (failed >= MAX_TRIES || selectionKey(selection) === lastKey) continue;
-      if (failed >= BLIND_TRIES && !(await files.has(selectionFilePath(selection)))) continue;
-      const active = await this.tryLoad(selection, warnings, failures);
-      if (!active) continue;
-      const opened = await sessions.save(this.selectedSession(selection));
-      warnings.push(`已自动打开可用作品文档：${selection.title}。`);
-      return { session: opened, active };
-    }
+    const active = last && (await this.tryLoad(shownSelection(trees, last), warnings, failures));
+    if (active) return this.keepOpen(session, active, needsPersist);
+    const fallback = await this.openFirst(trees, last, warnings, failures);
+    if (fallback) return fallback;
     const isObsolete = needsPersist || last !== null;
     return { session: isObsolete ? await sessions.save(sessions.empty()) : session, active: null };
+  }
+
+  /**
+   * After a change: falls back only when the selected document no longer exists. When it cannot be
+   * read, or works exist but none opens, this fails and leaves the stored selection as it is.
+   */
+  async reopen(
+    stored: WorkspaceSession,
+    registry: WorkspaceProjectRegistry,
+    trees: readonly WorkspaceTreeNode[],
+    warnings: string[],
+  ): Promise<ResolvedSession> {
+    const { session, needsPersist } = this.reconcile(stored, registry, warnings);
+    const last = session.currentDocument;
+    const active = last && (await this.loadUnlessGone(last, trees, warnings));
+    if (active) return this.keepOpen(session, active, needsPersist);
+    const fallback = await this.openFirst(trees, last, warnings, new Map());
+    if (fallback) return fallback;
+    if (registry.catalog.projects.length + registry.longProjects.projects.length > 0) {
+      throw new Error("No work could be opened.");
+    }
+    const { sessions } = this.options;
+    return { session: needsPersist ? await sessions.save(session) : session, active: null };
   }
 
   /** Compares the session with the works that there are. */
@@ -93,6 +106,58 @@ export class WorkspaceSessionRecovery {
 
   selectedSession(selection: WorkspaceDocumentSelection): WorkspaceSession {
     return selectedSession(selection, this.options.now());
+  }
+
+  /** Stores the session when it was repaired or the document has a new title. */
+  private async keepOpen(
+    session: WorkspaceSession,
+    active: ActiveSelection,
+    needsPersist: boolean,
+  ): Promise<ResolvedSession> {
+    const currentDocument = active.document.selection;
+    const isCurrent = !needsPersist && currentDocument.title === session.currentDocument?.title;
+    if (isCurrent) return { session, active };
+    return { session: await this.options.sessions.save({ ...session, currentDocument }), active };
+  }
+
+  private async loadUnlessGone(
+    selection: WorkspaceDocumentSelection,
+    trees: readonly WorkspaceTreeNode[],
+    warnings: string[],
+  ): Promise<ActiveSelection | null> {
+    const { projectId, documentId } = selection;
+    if (!trees.some((tree) => tree.projectId === projectId)) {
+      throw new Error(`The open work could not be read: ${projectId}`);
+    }
+    try {
+      const loaded = await this.options.loadSelection(shownSelection(trees, selection));
+      warnings.push(...loaded.warnings);
+      return loaded.active;
+    } catch (failure) {
+      if (findWorkspaceDocumentSelection(trees, projectId, documentId)) throw failure;
+      return null;
+    }
+  }
+
+  private async openFirst(
+    trees: readonly WorkspaceTreeNode[],
+    tried: WorkspaceDocumentSelection | null,
+    warnings: string[],
+    failures: Map<string, number>,
+  ): Promise<ResolvedSession | null> {
+    const triedKey = tried && selectionKey(tried);
+    const files = new ListedFiles(this.options.backend);
+    for (const selection of editableSelections(trees)) {
+      const failed = failures.get(selection.projectId) ?? 0;
+      if (failed >= MAX_TRIES || selectionKey(selection) === triedKey) continue;
+      if (failed >= BLIND_TRIES && !(await files.has(selectionFilePath(selection)))) continue;
+      const active = await this.tryLoad(selection, warnings, failures);
+      if (!active) continue;
+      const session = await this.options.sessions.save(this.selectedSession(selection));
+      warnings.push(`已自动打开可用作品文档：${selection.title}。`);
+      return { session, active };
+    }
+    return null;
   }
 
   private async tryLoad(

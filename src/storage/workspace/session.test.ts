@@ -46,7 +46,7 @@ async function newDevice(): Promise<Platform> {
   return device;
 }
 
-/** A start after `session` was stored, on which `open` may fail for a document. */
+/** Starts with `session` stored; `open` may fail for a document. */
 async function start(
   session: Partial<WorkspaceSession>,
   open: (selection: WorkspaceDocumentSelection) => void = () => {},
@@ -62,7 +62,7 @@ async function start(
     async loadSelection(selection) {
       tried.push(selection);
       open(selection);
-      // Only handed through, so the conversation need not be one.
+      // The conversation is only passed through, so a placeholder will do.
       const active = { document: { selection, content: "", updatedAt: NOW } } as ActiveSelection;
       return { active, warnings: [] };
     },

@@ -18,9 +18,9 @@ export interface SessionRepositoryOptions extends WorkspaceRecordOptions {
 export class SessionRepository {
   private readonly options: SessionRepositoryOptions;
   private readonly file: WorkspaceRecord<WorkspaceSession>;
-  /** Every save of a document asks for the session, and old novels have long lists of moved files. */
+  /** The last session that `redirect` checked; old novels have long lists of moved files to read. */
   private redirected: WorkspaceSession | null = null;
-  /** The newest one, as long as it is not on disk. */
+  /** The newest session, while it is not on disk. */
   private unsaved: WorkspaceSession | null = null;
 
   constructor(options: SessionRepositoryOptions) {
@@ -42,8 +42,8 @@ export class SessionRepository {
   }
 
   /**
-   * What can't be written, as on a full disk, holds until the app ends: an author must be able to
-   * open a document even when nothing can remember it.
+   * A session that cannot be written, as on a full disk, is kept in memory: the author must still be
+   * able to open documents.
    */
   async save(session: WorkspaceSession): Promise<WorkspaceSession> {
     const next = parse(workspaceSessionSchema, session);
@@ -66,11 +66,11 @@ export class SessionRepository {
     };
   }
 
-  /** A novel's files may have moved when it was brought to today's format. */
+  /** A novel's files may have moved when it was migrated. */
   private async redirect(session: WorkspaceSession): Promise<WorkspaceSession> {
     const { currentDocument } = session;
     if (currentDocument === null || session === this.redirected) return session;
-    const document = await this.todaysSelection(currentDocument);
+    const document = await this.migratedSelection(currentDocument);
     const isMoved = selectionKey(document) !== selectionKey(currentDocument);
     this.redirected = isMoved
       ? await this.save({ ...session, currentDocument: document })
@@ -78,7 +78,7 @@ export class SessionRepository {
     return this.redirected;
   }
 
-  private async todaysSelection(
+  private async migratedSelection(
     selection: WorkspaceDocumentSelection,
   ): Promise<WorkspaceDocumentSelection> {
     try {

@@ -24,7 +24,7 @@ interface SettingsFile<T> {
   readonly path: string;
   readonly schema: Schema<T>;
   readonly initial: T;
-  /** Reads what any earlier version has written. */
+  /** Migrates the format of any earlier version. */
   migrate(stored: unknown): T;
   readonly damagedWarning: string;
   readonly refusal: string;
@@ -54,7 +54,7 @@ interface SettingsFilesOptions {
   readonly corruptBackup: CorruptFileBackup;
 }
 
-/** What the author has set for the whole app. Callers do one thing at a time with it. */
+/** The files of model settings and preferences. Callers hold the lock of the root files. */
 export class SettingsFiles {
   private readonly options: SettingsFilesOptions;
 
@@ -69,7 +69,7 @@ export class SettingsFiles {
     };
   }
 
-  /** Refuses what it can't read: whoever goes on from here would overwrite the author's models. */
+  /** Fails on a damaged file instead of resetting it: the caller would overwrite the author's models. */
   async readModelSettings(): Promise<ModelSettings> {
     const { backend } = this.options;
     if (!(await backend.exists(MODELS.path))) return MODELS.initial;
@@ -91,19 +91,19 @@ export class SettingsFiles {
 
   private async open<T>(file: SettingsFile<T>, warnings: string[]): Promise<T> {
     const { backend, corruptBackup } = this.options;
-    if (!(await backend.exists(file.path))) return this.begin(file, file.initial);
+    if (!(await backend.exists(file.path))) return this.trySave(file, file.initial);
     const text = await backend.read(file.path);
     const opened = settingsIn(text, file);
     if (opened === null) {
       await corruptBackup.move(file.path);
       warnings.push(file.damagedWarning);
-      return this.begin(file, file.initial);
+      return this.trySave(file, file.initial);
     }
-    return opened.isOlder ? this.begin(file, opened.settings) : opened.settings;
+    return opened.isOlder ? this.trySave(file, opened.settings) : opened.settings;
   }
 
-  /** What a start can't write, as on a full disk, must not keep it from the works: the next one will. */
-  private begin<T>(file: SettingsFile<T>, settings: T): Promise<T> {
+  /** A failed write, as on a full disk, must not stop the start; the next start tries again. */
+  private trySave<T>(file: SettingsFile<T>, settings: T): Promise<T> {
     return this.save(file, settings).catch(() => settings);
   }
 
@@ -128,6 +128,6 @@ function settingsIn<T>(
     if (current.success) return { settings: current.output, isOlder: false };
     return { settings: parse(schema, migrate(stored)), isOlder: true };
   } catch {
-    return null; // no JSON, or of no version that ever was
+    return null; // not JSON, or of no known version
   }
 }

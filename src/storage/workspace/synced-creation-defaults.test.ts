@@ -68,7 +68,7 @@ test("a book without an identity is read as it was received", async () => {
   expect(found.defaults.importedPlotStageKeys?.short).toHaveLength(2);
 });
 
-test("a book that can't be understood costs only its own stages", async () => {
+test("a book with an unreadable identity is skipped, and the others are merged", async () => {
   const [sound, foreign] = [await receivedBook("book_a"), await receivedBook("book_b")];
   const identity = ".quillmere-project-sync-identity.json";
   await backend.write(fileOf(foreign, identity), await backend.read(fileOf(sound, identity)));
@@ -78,7 +78,7 @@ test("a book that can't be understood costs only its own stages", async () => {
   expect(found.defaults.importedPlotStageKeys?.short).toHaveLength(2);
 });
 
-test("stages without room are told of at every start, and keep their chance", async () => {
+test("stages over the limit are reported at every start, and offered again", async () => {
   const book = summaryOf(await receivedBook("book_a"));
   const plotStages = Array.from({ length: 32 }, (_, at) => ({
     key: `stage_${at}`,
@@ -92,7 +92,7 @@ test("stages without room are told of at every start, and keep their chance", as
   expect(found.defaults).toBe(full);
 });
 
-test("a long title makes room for its number", () => {
+test("a long title is shortened to fit its number", () => {
   const title = "a".repeat(256);
   const stage = (key: string) => ({
     key,

@@ -26,8 +26,8 @@ const BUILT_IN_PATHS = new Set(
 );
 
 /**
- * Offers the plot stages that came with books from other devices for new works as well. Without any
- * new ones, gives the very same defaults.
+ * Adds the plot stages of synced books to the defaults for new works. Returns the same object when
+ * there are no new ones.
  */
 export async function reconcileSyncedCreationDefaults(
   backend: FileTreeBackend,
@@ -80,11 +80,11 @@ async function syncedStagesOf(
         manifest,
         await readValidatedJson(backend, pathOf(DESKTOP_BOOK_MANIFEST), portableBookSchema),
       );
-  const isItsOwn =
+  const belongsToBook =
     identity.projectId === book.id &&
     manifest.id === book.id &&
     manifest.bookType === book.workspaceType;
-  if (!isItsOwn) throw new Error(`The sync identity belongs to another work: ${book.id}`);
+  if (!belongsToBook) throw new Error(`The sync identity belongs to another work: ${book.id}`);
 
   const documentPaths = new Map(manifest.documents.map(({ id, path }) => [id, path]));
   return inOrder(manifest.plotStages).flatMap(({ id, title, description, documentId }) => {

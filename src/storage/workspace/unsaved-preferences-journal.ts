@@ -3,13 +3,13 @@ import type { InstantNotes } from "@/platform/platform";
 import { NotedRecord } from "@/storage/files/noted-record";
 import type { WorkspaceBootstrap } from "./loads";
 
-/** What the author has set, from the tap until it is saved. */
+/** Journals changed preferences until they are saved. */
 export class UnsavedPreferencesJournal extends NotedRecord<UserPreferences> {
   constructor(notes: InstantNotes) {
     super(notes, "last-preferences", userPreferencesSchema);
   }
 
-  /** The workspace of a start, with the preferences whose save the app did not live to see. */
+  /** Saves the journaled preferences, if any, and returns the loaded workspace with them. */
   async recover(
     opened: WorkspaceBootstrap,
     save: (preferences: UserPreferences) => Promise<void>,
@@ -20,7 +20,7 @@ export class UnsavedPreferencesJournal extends NotedRecord<UserPreferences> {
       await save(preferences);
       return { ...opened, preferences };
     } catch {
-      return opened; // as every change that can't be saved, it drops out
+      return opened; // dropped, like any change of the preferences that cannot be saved
     } finally {
       this.forget();
     }

@@ -2,121 +2,127 @@ import * as v from "valibot";
 import type { RecordOf } from "@/domain/core/schema";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import {
-  selectionKey,
   type WorkspaceDocumentSelection,
   workspaceDocumentSelectionSchema,
 } from "@/domain/core/workspace-records";
-import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { InstantNotes } from "@/platform/platform";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import { NotedRecord } from "@/storage/files/noted-record";
-import type { WorkspaceBootstrap } from "./loads";
+import type { RootContent } from "./legacy/root-content";
+import type { ProjectDocumentCoordinator } from "./project-documents";
 
 export interface UnsavedText {
-  /** Null for the text that is there before the first work. */
+  /** Null for the root text. */
   readonly selection: WorkspaceDocumentSelection | null;
   readonly content: string;
 }
 
-const textJournalSchema = v.strictObject({
+export interface TextRecovery {
+  /** With entries a document may have changed, even by a save that failed: load it again. */
+  readonly hadEntries: boolean;
+  readonly warnings: readonly string[];
+}
+
+const entrySchema = v.strictObject({
   selection: v.nullable(workspaceDocumentSelectionSchema),
   content: v.string(),
-  /** The digests of the texts that this one may take the place of. */
+  /** The digests of the texts that this one may replace. */
   replaces: v.array(v.string()),
 });
-type NotedWords = RecordOf<typeof textJournalSchema>;
-
-type SaveText = (text: UnsavedText) => Promise<void>;
+type JournalEntry = RecordOf<typeof entrySchema>;
 
 interface UnsavedTextJournalOptions {
   readonly notes: InstantNotes;
   readonly backend: FileTreeBackend;
+  readonly documents: Pick<ProjectDocumentCoordinator, "read" | "save">;
+  readonly root: Pick<RootContent, "readDocument" | "saveDocument" | "importedDocument">;
 }
 
 /**
- * What was being typed when the app went away. A save takes many steps and a closing page has the
- * time for none, so the text is noted at once, and saved at the next start.
+ * The text that was unsaved when the app left the foreground. A save takes many asynchronous steps
+ * and a closing page has time for none, so the text is journaled at once and saved at the next start.
  *
- * A note can outlive its save, as after a power cut. So it names the texts that it came from, and
- * never takes the place of any other.
+ * An entry can outlive its save, as after a power cut. So it lists the texts that it was typed over,
+ * and never replaces any other.
  */
 export class UnsavedTextJournal {
-  /** The newest first. */
-  private readonly note: NotedRecord<readonly NotedWords[]>;
-  private readonly backend: FileTreeBackend;
-  /** Those for which this start found no room. The note is all there is of them, so they stay in it. */
-  private waiting: readonly NotedWords[] = [];
+  /** The newest entry comes first. */
+  private readonly note: NotedRecord<readonly JournalEntry[]>;
+  /** Entries that this start failed to save. The journal is their only copy, so they stay in it. */
+  private postponed: readonly JournalEntry[] = [];
 
-  constructor({ notes, backend }: UnsavedTextJournalOptions) {
-    this.note = new NotedRecord<readonly NotedWords[]>(
-      notes,
+  constructor(private readonly options: UnsavedTextJournalOptions) {
+    this.note = new NotedRecord<readonly JournalEntry[]>(
+      options.notes,
       "last-words",
-      v.array(textJournalSchema),
+      v.array(entrySchema),
     );
-    this.backend = backend;
   }
 
   keep({ selection, content }: UnsavedText, replaces: readonly string[]): void {
-    this.note.keep([{ selection, content, replaces }, ...this.waiting]);
+    this.note.keep([{ selection, content, replaces }, ...this.postponed]);
   }
 
   forget(): void {
-    if (this.waiting.length === 0) this.note.forget();
-    else this.note.keep(this.waiting);
+    if (this.postponed.length === 0) this.note.forget();
+    else this.note.keep(this.postponed);
   }
 
-  /** The workspace of a start, with the last words saved in its open document or else set aside. */
-  async recover(opened: WorkspaceBootstrap, save: SaveText): Promise<WorkspaceBootstrap> {
-    const allNoted = this.note.read();
-    if (allNoted === null) return opened;
-    this.waiting = [];
-    let recovered = opened;
-    for (const noted of allNoted) {
-      recovered =
-        (await putBack(noted, recovered, save)) ?? (await this.setAside(noted, recovered));
+  /** Saves each entry into its own document, or into a file of its own if that has changed since. */
+  async recover(): Promise<TextRecovery> {
+    const entries = this.note.read();
+    if (entries === null) return { hadEntries: false, warnings: [] };
+    const warnings = new Set<string>();
+    const postponed: JournalEntry[] = [];
+    for (const entry of entries) {
+      try {
+        if (!(await this.restore(entry))) warnings.add(await this.setAside(entry));
+      } catch {
+        postponed.push(entry);
+        warnings.add("上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。");
+      }
     }
+    this.postponed = postponed;
     this.forget();
-    return recovered;
+    return { hadEntries: true, warnings: [...warnings] };
   }
 
-  private async setAside(
-    noted: NotedWords,
-    opened: WorkspaceBootstrap,
-  ): Promise<WorkspaceBootstrap> {
-    const file = `last-words-${digestOf(noted.content).slice(0, 8)}.md`;
-    let warning = `上次退出前的文字未写回文档，已另存为 ${file}。`;
-    try {
-      await this.backend.write(file, noted.content);
-    } catch {
-      this.waiting = [...this.waiting, noted];
-      warning = "上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。";
-    }
-    const others = opened.recoveryWarnings.filter(({ message }) => message !== warning);
-    return { ...opened, recoveryWarnings: [...others, recoveryWarning(warning)] };
+  private async restore(entry: JournalEntry): Promise<boolean> {
+    if (entry.selection) return this.restoreDocument(entry, entry.selection);
+    const { root } = this.options;
+    const imported = await root.importedDocument(); // this very start may have imported the root text
+    if (imported && (await this.restoreDocument(entry, imported))) return true;
+    return replaceText(entry, await root.readDocument(), (text) => root.saveDocument(text));
   }
-}
 
-/** The workspace with the words in its open document; null where they can't go there. */
-async function putBack(
-  noted: NotedWords,
-  opened: WorkspaceBootstrap,
-  save: SaveText,
-): Promise<WorkspaceBootstrap | null> {
-  const { content, replaces } = noted;
-  if (content === opened.document) return opened;
-  const selection = opened.workspace?.activeDocument ?? null;
-  if (!mayBeOpen(noted, selection) || !replaces.includes(digestOf(opened.document))) return null;
-  try {
-    await save({ selection, content });
-    return { ...opened, document: content };
-  } catch {
-    return null; // its work takes no changes
+  private async restoreDocument(
+    entry: JournalEntry,
+    selection: WorkspaceDocumentSelection,
+  ): Promise<boolean> {
+    const { backend, documents } = this.options;
+    if (!(await backend.exists(selectionFilePath(selection)))) return false;
+    const { content } = await documents.read(selection);
+    return replaceText(entry, content, (text) => documents.save(selection, text));
+  }
+
+  private async setAside({ content }: JournalEntry): Promise<string> {
+    const file = `last-words-${digestOf(content).slice(0, 8)}.md`;
+    await this.options.backend.write(file, content);
+    return `上次退出前的文字未写回文档，已另存为 ${file}。`;
   }
 }
 
-/** The text from before the first work may have become a work of its own at this very start. */
-function mayBeOpen({ selection }: UnsavedText, open: WorkspaceDocumentSelection | null): boolean {
-  return selection === null || (open !== null && selectionKey(selection) === selectionKey(open));
+/** False when the stored text is none that the entry may replace. */
+async function replaceText(
+  { content, replaces }: JournalEntry,
+  stored: string,
+  save: (text: string) => Promise<void>,
+): Promise<boolean> {
+  if (stored === content) return true;
+  if (!replaces.includes(digestOf(stored))) return false;
+  await save(content);
+  return true;
 }
 
 export function digestOf(text: string): string {

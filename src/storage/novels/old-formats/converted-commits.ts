@@ -1,10 +1,8 @@
 import { grouped } from "@/domain/core/grouped";
 import { parse } from "@/domain/core/schema";
 import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
-import {
-  type LongLedgerCommitRecord,
-  LongLedgerCommitRecordSchema,
-} from "@/domain/novels/ledger-record";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
 import { longLedgerCommitFileId } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { longBodyDirectory } from "@/domain/novels/long-layout";

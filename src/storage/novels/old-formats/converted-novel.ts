@@ -1,4 +1,8 @@
 import { parse } from "@/domain/core/schema";
+import {
+  canonicalChapterFiles,
+  canonicalCharacterContinuity,
+} from "@/domain/novels/canonical-chapter-files";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
@@ -12,8 +16,6 @@ import {
 } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
-  canonicalChapterFiles,
-  canonicalCharacterContinuity,
   canonicalCharacterFiles,
   longChapterContinuityFilePath,
 } from "@/domain/novels/long-layout";

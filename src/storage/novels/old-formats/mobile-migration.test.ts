@@ -80,7 +80,7 @@ for (const version of [1, 2] as const) {
 
   testEveryFault(`after a stop, a novel of version ${version} is the old one or the new one`, {
     before: (device) => writeNovel(device, old),
-    deed: openNovel,
+    run: openNovel,
     after: async (device, confirmed) => {
       const found = await textsOf(device);
       expect(confirmed ? [migrated] : [Object.fromEntries(old), migrated]).toContainEqual(found);
@@ -99,7 +99,7 @@ testEveryFault("a reply that was being appended to an old novel gets there", {
         ["transactions/append-intent.json", appendTo("body-1")],
       ]),
     ),
-  deed: openNovel,
+  run: openNovel,
   after: async (device) => {
     const { index } = await openNovel(device);
     const texts = await textsOf(device);

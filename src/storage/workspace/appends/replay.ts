@@ -4,8 +4,8 @@ import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 
 /**
- * An answer of the assistant that the author had taken over into a document: the whole new text, and
- * the conversation that remembers it. Earlier versions wrote both down before they wrote either.
+ * A reply that the author appended to a document: the whole new text, and the conversation that
+ * records the append. Earlier versions stored both in an intent file before writing either.
  */
 export interface UnfinishedAppend {
   readonly intentPath: string;
@@ -14,13 +14,13 @@ export interface UnfinishedAppend {
   writeDocument(): Promise<unknown>;
 }
 
-/** Finishes an append. Every step can be repeated, and the intent goes last. */
+/** Replays an append. Every step is idempotent, and the intent is deleted last. */
 export async function replayAppend(
   files: { readonly backend: FileTreeBackend; readonly writer: AtomicFileWriter },
   { intentPath, conversationPath, conversation, writeDocument }: UnfinishedAppend,
 ): Promise<void> {
   const { raw } = await new ConversationFileStore(files).prepare(conversationPath, conversation);
-  // Read by a store that remembers nothing, to be sure that every piece is on the device.
+  // A new store has empty caches, so this verifies that every blob is on disk.
   await new ConversationFileStore(files).read(conversationPath, raw);
   await writeDocument();
   await files.writer.write(conversationPath, raw);

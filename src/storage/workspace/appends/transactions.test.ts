@@ -65,9 +65,9 @@ async function startedDevice(): Promise<Platform> {
   return device;
 }
 
-testEveryFault("what was being appended is in the document and the conversation after some start", {
+testEveryFault("an interrupted append reaches the document and the conversation after a restart", {
   before: leaveIntent,
-  deed: (device) => appendsOn(device).appends.recover("short", "book_rain"),
+  run: (device) => appendsOn(device).appends.recover("short", "book_rain"),
   async after(device, confirmed) {
     const { appends, backend, writer } = appendsOn(device);
     const recovery = await appends.recover("short", "book_rain");
@@ -82,7 +82,7 @@ testEveryFault("what was being appended is in the document and the conversation 
   },
 });
 
-describe("an append that must not be carried out keeps its work locked", () => {
+describe("an invalid append intent keeps its work locked", () => {
   const userMessage = { ...CONVERSATION, messages: [{ ...REPLY, role: "user" }] };
   test.each([
     ["for a document that the work does not have", { ...intent, documentPath: "stages/x.md" }],
@@ -121,7 +121,7 @@ describe("an append that must not be carried out keeps its work locked", () => {
   });
 });
 
-test("a work that can't be opened just now keeps its append for the next start", async () => {
+test("a work that is unreadable for now keeps its append intent for the next start", async () => {
   const device = await startedDevice();
   await leaveIntent(device);
   const readText = async (file: string) => {
@@ -138,7 +138,7 @@ test("a work that can't be opened just now keeps its append for the next start",
   expect((await appendsOn(device).appends.recover("short", "book_rain")).recovered).toBe(true);
 });
 
-test("a novel takes an append into a chapter, and none into what is read-only", async () => {
+test("an append to a novel's chapter is replayed, one to a read-only document is not", async () => {
   const index = smallNovel();
   const device = await startedDevice();
   const { longProjects, backend } = appendsOn(device);
@@ -158,7 +158,7 @@ test("a novel takes an append into a chapter, and none into what is read-only", 
   }
 });
 
-test("the locked works are told once each, with the one that sync has left half written", async () => {
+test("each locked work is listed once, including the one that sync has blocked", async () => {
   const device = await startedDevice();
   const files = appendsOn(device);
   const appends = new ProjectAppendTransactionCoordinator({
@@ -177,7 +177,7 @@ test("the locked works are told once each, with the one that sync has left half 
   expect(appends.lockedProjectIds()).toEqual(["book_1", "book_2"]);
 });
 
-describe("the one document of the first versions", () => {
+describe("the root document", () => {
   const legacyOn = (device: Platform) =>
     new AppendTransactionCoordinator({
       ...booksOn(device),
@@ -194,10 +194,10 @@ describe("the one document of the first versions", () => {
     createdAt: WRITTEN_AT,
   };
 
-  testEveryFault("gets what was being appended to it", {
+  testEveryFault("receives its interrupted append", {
     before: (device) =>
       booksOn(device).backend.write("append-intent.json", JSON.stringify(oldIntent)),
-    deed: (device) => legacyOn(device).recover([]),
+    run: (device) => legacyOn(device).recover([]),
     async after(device) {
       await legacyOn(device).recover([]);
       const { backend, writer } = booksOn(device);
@@ -209,7 +209,7 @@ describe("the one document of the first versions", () => {
     },
   });
 
-  test("stays as it is when nobody can tell what was being appended", async () => {
+  test("is unchanged when the append intent is corrupt", async () => {
     const device = await startedDevice();
     const { backend } = booksOn(device);
     await backend.write("append-intent.json", "{");

@@ -29,11 +29,11 @@ export interface ProjectAppendOptions {
 }
 
 /**
- * Finishes what earlier versions had begun to append to a document when they were ended. Nothing does
- * so any more, but an author may come from such a version.
+ * Replays appends that a crash interrupted in an earlier version. No current code writes these
+ * intents, but an author may upgrade from such a version.
  *
- * A work stays locked until its append is finished. One that can't be understood is set aside and
- * keeps the work locked at every start, as long as the file lies there.
+ * A work stays locked until its append is replayed. A corrupt intent is backed up, and keeps the
+ * work locked at every start for as long as the backup exists.
  */
 export class ProjectAppendTransactionCoordinator {
   private readonly options: ProjectAppendOptions;
@@ -112,14 +112,14 @@ export class ProjectAppendTransactionCoordinator {
     return siblings.some(({ name }) => name.startsWith(`${workspaceBaseName(path)}.corrupt-`));
   }
 
-  /** Null for one that must not be carried out. */
+  /** Null for an intent that is corrupt or does not fit its work. */
   private async readIntent(
     path: string,
     type: WorkspaceType,
     projectId: string,
   ): Promise<WorkspaceAppendIntent | null> {
     const { backend, books, longProjects } = this.options;
-    // First of all: a work that can't be read just now says nothing against what is to be appended.
+    // Load the work first: a failure to read it must not make the intent count as corrupt.
     await (type === "long" ? longProjects.load(projectId) : books.loadManifest(type, projectId));
     const stored = readValidatedJson(backend, path, workspaceAppendIntentSchema);
     const intent = await stored.catch((failure) => {

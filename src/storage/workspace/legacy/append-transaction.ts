@@ -14,7 +14,7 @@ export interface AppendTransactionOptions {
   readonly intentFileName: string;
 }
 
-/** Finishes what the first versions had begun to append to their one document. */
+/** Replays an append to the root document that a crash interrupted in an earlier version. */
 export class AppendTransactionCoordinator {
   private readonly options: AppendTransactionOptions;
   private recoveryRequired = false;
@@ -62,6 +62,6 @@ function intentIn(text: string): AppendIntent | null {
   try {
     return migrateStoredAppendIntent(JSON.parse(text));
   } catch {
-    return null; // no JSON, or of no version that ever was
+    return null; // not JSON, or of no known version
   }
 }

@@ -9,6 +9,11 @@ import { allConversationMessages } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { safeParse } from "@/domain/core/schema";
 import { type ConversationFile, WITHOUT_COLLECTION } from "@/storage/conversations/file-store";
+import {
+  CONVERSATION_DATA_DIRECTORY,
+  CONVERSATION_MAINTENANCE_FILE,
+  CONVERSATION_MIGRATION_FILE,
+} from "@/storage/conversations/layout";
 import { isDamagedManifest } from "@/storage/conversations/manifest";
 import {
   ConversationRepository,
@@ -22,15 +27,15 @@ import { CONVERSATION_FILE_NAME } from "./root-files";
 
 const PATH = CONVERSATION_FILE_NAME;
 const INDEX_IS_MISSING = "会话索引缺失，原始数据已保留，请恢复备份后重试。";
-const PIECES_ARE_MISSING = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
+const BLOBS_ARE_MISSING = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
 
 /**
- * The one conversation that the first versions kept, at the workspace's root. If it can't be read, it
- * stays as it is, and nothing is written over it.
+ * The conversation in the root files. When its blobs cannot be read it is left untouched, and
+ * saves are refused.
  */
 export class LegacyConversation {
   private readonly options: ConversationRepositoryOptions;
-  private readonly conversations: ConversationRepository;
+  private conversations: ConversationRepository;
   private isUnavailable = false;
 
   constructor(options: ConversationRepositoryOptions) {
@@ -65,16 +70,28 @@ export class LegacyConversation {
     await this.conversations.save(PATH, conversation, rewrite);
   }
 
+  async delete(): Promise<void> {
+    this.conversations = new ConversationRepository(this.options); // drops its caches of the blobs
+    for (const path of [
+      CONVERSATION_DATA_DIRECTORY,
+      CONVERSATION_MIGRATION_FILE,
+      CONVERSATION_MAINTENANCE_FILE,
+      PATH,
+    ]) {
+      await this.options.backend.delete(path);
+    }
+  }
+
   private async open(warnings: string[]): Promise<Conversation> {
     const { files } = this.conversations;
     if (!(await this.options.backend.exists(PATH))) {
       if (await files.hasSegments(PATH)) {
         throw new LegacyConversationUnavailableError(INDEX_IS_MISSING);
       }
-      return this.begin();
+      return this.createEmpty();
     }
     const stored = await this.read(warnings);
-    if (stored === null) return this.begin();
+    if (stored === null) return this.createEmpty();
 
     let conversation = normalizeInterruptedConversation(stored.conversation, this.options.now());
     const wasInterrupted = conversation !== stored.conversation;
@@ -101,7 +118,7 @@ export class LegacyConversation {
         return null;
       }
       if (!(await restoreMissingRootConversationBlobs(this.options, text))) {
-        throw new LegacyConversationUnavailableError(PIECES_ARE_MISSING);
+        throw new LegacyConversationUnavailableError(BLOBS_ARE_MISSING);
       }
       const restored = await files.read(PATH, text);
       warnings.push("已从本地迁移备份恢复旧版会话，原始记录已保留。");
@@ -110,10 +127,10 @@ export class LegacyConversation {
   }
 
   /**
-   * Makes an empty conversation in a single file. It gets pieces with its first message: most authors
-   * never write one here, and pieces without their file would look like a loss after a crash.
+   * Creates an empty conversation as a single file. Blobs come with the first message: after a crash,
+   * blobs without their manifest would look like a lost conversation.
    */
-  private async begin(): Promise<Conversation> {
+  private async createEmpty(): Promise<Conversation> {
     const empty = createEmptyConversation(this.options.now());
     return this.options.writer.writeJson(PATH, empty, conversationSchema);
   }

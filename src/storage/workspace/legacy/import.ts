@@ -1,18 +1,28 @@
 import { bookProjectManifestSchema } from "@/domain/books/manifest";
+import type { Conversation } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
+import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { readConversationFile } from "@/storage/conversations/reader";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
-import { readValidatedJson } from "@/storage/files/validated-json";
-import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME, DOCUMENT_FILE_NAME } from "./root-files";
+import {
+  PROJECT_MANIFEST_FILE,
+  projectFilePath,
+  projectRootPath,
+} from "@/storage/files/layout/project-paths";
+import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+import {
+  APPEND_INTENT_FILE_NAME,
+  CONVERSATION_FILE_NAME,
+  DOCUMENT_FILE_NAME,
+  NEXT_IMPORT_FILE_NAME,
+} from "./root-files";
 
 export const LEGACY_WORKSPACE_IMPORT_MARKER_FILE = "legacy-workspace-import-v1.completed";
 const IMPORT_SOURCE = "legacy-single-workspace-v1";
-const IMPORTED_PROJECT_ID = "book_legacy";
 
-/** Remembers that the document of the first versions has become a work, even a deleted one. */
+/** Records that the first import has happened, even if its work was deleted since. */
 export class LegacyWorkspaceImportMarker {
   private readonly backend: FileTreeBackend;
 
@@ -30,38 +40,54 @@ export class LegacyWorkspaceImportMarker {
     const writer = new AtomicFileWriter({ backend: this.backend, createOperationId });
     await writer.write(LEGACY_WORKSPACE_IMPORT_MARKER_FILE, `${IMPORT_SOURCE}\n`);
   }
-
-  /** For when the author writes there again: nothing of it would be seen beside the next work. */
-  async forget(): Promise<void> {
-    if (await this.isCompleted()) await this.backend.delete(LEGACY_WORKSPACE_IMPORT_MARKER_FILE);
-  }
 }
 
-/** Whether the document or conversation of the first versions has yet to become a work. */
+/** Whether the root text or conversation has yet to become a work. */
 export async function shouldImportLegacyWorkspace(
   backend: FileTreeBackend,
   marker: LegacyWorkspaceImportMarker,
 ): Promise<boolean> {
-  if (await marker.isCompleted()) return false;
-  if (await isImported(backend)) {
-    await marker.recordCompleted().catch(() => {}); // the app ended between the two
+  if ((await marker.isCompleted()) && !(await backend.exists(NEXT_IMPORT_FILE_NAME))) return false;
+  if ((await importedProjectId(backend)) !== null) {
+    await marker.recordCompleted().catch(() => {}); // the next check tries again
     return false;
   }
   return (
-    // What is still to be appended will change the document.
+    // A pending append will change the document.
     (await backend.exists(APPEND_INTENT_FILE_NAME)) ||
     (await hasOwnDocument(backend)) ||
     (await hasOwnConversation(backend))
   );
 }
 
-async function isImported(backend: FileTreeBackend): Promise<boolean> {
-  const path = projectFilePath("short", IMPORTED_PROJECT_ID, PROJECT_MANIFEST_FILE);
-  if (!(await backend.exists(path))) return false;
-  const manifest = await readValidatedJson(backend, path, bookProjectManifestSchema).catch(
-    () => null,
+/** The work that already holds what the root files hold, if any. Fails when it cannot tell. */
+export async function importedProjectId(backend: FileTreeBackend): Promise<string | null> {
+  const nextId = await readNextImportId(backend);
+  if (nextId === null) return (await hasFirstImport(backend)) ? LEGACY_PROJECT_ID : null;
+  return (await backend.exists(projectRootPath("short", nextId))) ? nextId : null;
+}
+
+export async function readNextImportId(backend: FileTreeBackend): Promise<string | null> {
+  if (!(await backend.exists(NEXT_IMPORT_FILE_NAME))) return null;
+  return (await backend.read(NEXT_IMPORT_FILE_NAME)).trim();
+}
+
+export function hasConversationContent(conversation: Conversation): boolean {
+  return conversationSessions(conversation, true).some(
+    ({ messages, selectedModelId }) => messages.length > 0 || selectedModelId !== "",
   );
-  return manifest?.id === IMPORTED_PROJECT_ID && manifest.migration?.source === IMPORT_SOURCE;
+}
+
+async function hasFirstImport(backend: FileTreeBackend): Promise<boolean> {
+  const path = projectFilePath("short", LEGACY_PROJECT_ID, PROJECT_MANIFEST_FILE);
+  if (!(await backend.exists(path))) return false;
+  try {
+    const { id, migration } = await readValidatedJson(backend, path, bookProjectManifestSchema);
+    return id === LEGACY_PROJECT_ID && migration?.source === IMPORT_SOURCE;
+  } catch (failure) {
+    if (failure instanceof InvalidWorkspaceJsonError) return false;
+    throw failure;
+  }
 }
 
 async function hasOwnDocument(backend: FileTreeBackend): Promise<boolean> {
@@ -73,10 +99,8 @@ async function hasOwnConversation(backend: FileTreeBackend): Promise<boolean> {
   if (!(await backend.exists(CONVERSATION_FILE_NAME))) return false;
   try {
     const { conversation } = await readConversationFile(backend, CONVERSATION_FILE_NAME);
-    return conversationSessions(conversation, true).some(
-      ({ messages, selectedModelId }) => messages.length > 0 || selectedModelId !== "",
-    );
+    return hasConversationContent(conversation);
   } catch {
-    return true; // whatever can't be read was something
+    return true; // an unreadable conversation may hold messages
   }
 }

@@ -22,7 +22,7 @@ beforeEach(async () => {
   manifest = sound[PATH] ?? "";
 });
 
-test("lost pieces of a migrated conversation are made again from its archived text", async () => {
+test("missing blobs of a migrated conversation are rebuilt from its archive", async () => {
   const archived = JSON.parse(sound["conversation-migration.json"] ?? "").source.hash;
   const pieces = Object.keys(sound).filter(
     (path) => /-data/.test(path) && !path.includes(archived),

@@ -12,10 +12,10 @@ import { manifestIn } from "@/storage/conversations/manifest";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { readValidatedJson } from "@/storage/files/validated-json";
-import { PlannedFiles } from "./planned-files";
+import { DryRunBackend } from "./dry-run-backend";
 import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME } from "./root-files";
 
-/** The single conversation of the first editions can't be opened; the works can. */
+/** The root conversation cannot be read. The works are not affected. */
 export class LegacyConversationUnavailableError extends QuillmereError {
   override readonly name = "LegacyConversationUnavailableError";
 
@@ -30,8 +30,8 @@ interface Storage {
 }
 
 /**
- * Makes lost pieces of the root conversation anew from the text that it had before it was stored in
- * pieces. That works as long as nothing was said since: equal conversations have equal pieces.
+ * Rebuilds missing blobs of the root conversation from its migration archive. Blobs are addressed by
+ * content, so this works as long as the conversation has not changed since the migration.
  * True when the conversation can be read again; a failure of any kind is false.
  */
 export async function restoreMissingRootConversationBlobs(
@@ -47,21 +47,21 @@ async function restore(storage: Storage, manifestText: string): Promise<boolean>
   const index = manifestIn(manifestText)?.index;
   const plan = await planFromArchive(storage);
   if (index === undefined || plan.indexHash !== index.hash) return false;
-  if (!(await canRestore(backend, plan.pieces))) return false;
+  if (!(await canRestore(backend, plan.blobs))) return false;
   if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
 
   await new ConversationFileStore(storage).prepare(CONVERSATION_FILE_NAME, plan.conversation);
   if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
-  // A store that remembers nothing reads every piece.
+  // A new store has empty caches, so it reads every blob.
   await new ConversationFileStore(storage).read(CONVERSATION_FILE_NAME, manifestText);
   return true;
 }
 
-/** What the archived conversation looks like in pieces, found out without touching the disk. */
+/** Computes the blobs of the archived conversation without writing to disk. */
 async function planFromArchive({ backend, writer }: Storage): Promise<{
   readonly conversation: Conversation;
   readonly indexHash: string | undefined;
-  readonly pieces: ReadonlyMap<string, string>;
+  readonly blobs: ReadonlyMap<string, string>;
 }> {
   const { source } = await readValidatedJson(
     backend,
@@ -72,21 +72,21 @@ async function planFromArchive({ backend, writer }: Storage): Promise<{
   const text = await new ConversationBlobStore({ backend, writer, directory }).read(source);
   const conversation = migrateStoredConversation(JSON.parse(text));
 
-  const planned = new PlannedFiles();
+  const planned = new DryRunBackend();
   const planner = new AtomicFileWriter({ backend: planned, createOperationId: () => "plan" });
   const files = new ConversationFileStore({ backend: planned, writer: planner });
   const { raw } = await files.prepare(CONVERSATION_FILE_NAME, conversation);
-  const pieces = new Map([...planned.texts].filter(([path]) => path.startsWith(`${directory}/`)));
-  return { conversation, indexHash: manifestIn(raw)?.index.hash, pieces };
+  const blobs = new Map([...planned.texts].filter(([path]) => path.startsWith(`${directory}/`)));
+  return { conversation, indexHash: manifestIn(raw)?.index.hash, blobs };
 }
 
-/** Something must be missing, and nothing may differ: else the damage is another one. */
+/** True when at least one blob is missing and none differs. */
 async function canRestore(
   backend: FileTreeBackend,
-  pieces: ReadonlyMap<string, string>,
+  blobs: ReadonlyMap<string, string>,
 ): Promise<boolean> {
   let isMissing = false;
-  for (const [path, text] of pieces) {
+  for (const [path, text] of blobs) {
     if (!(await backend.exists(path))) isMissing = true;
     else if ((await backend.read(path)) !== text) return false;
   }

@@ -16,7 +16,7 @@ const CONVERSATION_FILES = [
   CONVERSATION_MAINTENANCE_FILE,
 ];
 
-/** Removes what broken-off writes of the conversation at the workspace's root have left. */
+/** Deletes the temporaries that interrupted writes of the root conversation left. */
 export async function cleanupRootConversationTemporaries(backend: FileTreeBackend): Promise<void> {
   await deleteFiles(backend, WORKSPACE_ROOT, (name) =>
     CONVERSATION_FILES.some((file) => name.startsWith(`${file}.tmp-`)),

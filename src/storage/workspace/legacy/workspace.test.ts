@@ -25,7 +25,7 @@ const MODEL = {
 const PROMPT = { id: "m1", role: "user", content: "续写", status: "complete", createdAt: THEN };
 const REPLY = { ...PROMPT, id: "m2", role: "assistant", content: "雨停了。" };
 
-/** The root of the first versions, in the forms of the very first one. */
+/** Root files in the oldest format. */
 const OLD_ROOT = {
   "document.md": "# 雨夜\r\n\n她推开门。",
   "conversation.json": text({ schemaVersion: 1, messages: [PROMPT, REPLY], updatedAt: THEN }),
@@ -53,7 +53,7 @@ function text(value: unknown): string {
   return JSON.stringify(value);
 }
 
-/** Nothing of an old conversation is lost: its whole text lies in the archive. */
+/** The archive holds the whole text of the old conversation. */
 async function expectArchived(device: Platform, original: string): Promise<void> {
   const files = await textsIn(storageOn(device).backend);
   expect(files["conversation-migration.json"]).toBeDefined();
@@ -61,7 +61,7 @@ async function expectArchived(device: Platform, original: string): Promise<void>
 }
 
 describe("the first start", () => {
-  test("gives every file its beginning, and the second one writes nothing", async () => {
+  test("creates every file with its default, and the second start writes nothing", async () => {
     const device = await deviceWith({});
     const first = await legacyOn(device).bootstrap();
     expect(first).toMatchObject({
@@ -76,8 +76,8 @@ describe("the first start", () => {
     expect(files.steps).toEqual([]);
   });
 
-  testEveryFault("can be cut off anywhere", {
-    deed: (device) => legacyOn(device).bootstrap(),
+  testEveryFault("survives a fault at any write", {
+    run: (device) => legacyOn(device).bootstrap(),
     after: async (device) => {
       const { document, recoveryWarnings } = await legacyOn(device).bootstrap();
       expect([document, ...recoveryWarnings]).toEqual([DEFAULT_DOCUMENT]);
@@ -86,8 +86,8 @@ describe("the first start", () => {
   });
 });
 
-describe("the files of the first versions", () => {
-  test("lose what broken-off writes of their conversation have left, and no message", async () => {
+describe("root files in an old format", () => {
+  test("are cleaned of temporaries without losing a message", async () => {
     const node = `conversation-data/${"a".repeat(64)}.json`;
     const kept = ["conversation.json", node, "document.md.tmp-1", "conversation-data/x.json.tmp-1"];
     const left = ["conversation.json.tmp-1", "conversation-migration.json.tmp-2", `${node}.tmp-3`];
@@ -97,9 +97,9 @@ describe("the files of the first versions", () => {
     expect(new Set(Object.keys(await textsIn(backend)))).toEqual(new Set(kept));
   });
 
-  testEveryFault("open as those of today, wherever that was cut off", {
+  testEveryFault("are migrated, wherever the migration was interrupted", {
     before: (device) => put(device, OLD_ROOT),
-    deed: (device) => legacyOn(device).bootstrap(),
+    run: (device) => legacyOn(device).bootstrap(),
     after: async (device) => {
       expect(await legacyOn(device).bootstrap()).toMatchObject({
         document: OLD_ROOT["document.md"],
@@ -130,7 +130,7 @@ describe("the files of the first versions", () => {
     await expectArchived(device, text(stored));
   });
 
-  test("an append that was cut off is finished", async () => {
+  test("an interrupted append is replayed", async () => {
     const intent = {
       schemaVersion: 1,
       operationId: "operation",
@@ -185,8 +185,8 @@ describe("a damaged file", () => {
   });
 });
 
-describe("a conversation in pieces", () => {
-  test("that has lost its file or a piece stays as it is, and the settings still open", async () => {
+describe("a conversation stored as blobs", () => {
+  test("is left untouched when its manifest or a blob is missing, and the settings still load", async () => {
     for (const [isLost, message] of [
       [(path: string) => path === "conversation.json", "会话索引缺失"],
       [(path: string) => path.startsWith("conversation-data/"), "会话分块无法读取"],
@@ -209,7 +209,7 @@ describe("a conversation in pieces", () => {
     }
   });
 
-  test("is made whole from the archive", async () => {
+  test("is restored from the archive", async () => {
     const device = await deviceWith(OLD_ROOT);
     const { conversation } = await legacyOn(device).bootstrap();
     const { backend } = storageOn(device);
@@ -288,7 +288,7 @@ describe("the import into a work", () => {
     expect(await isDue(device)).toBe(due);
   });
 
-  test("happens once, even when the app ended before it was noted, or the work is deleted", async () => {
+  test("happens once, even when the marker was not written or the work is deleted", async () => {
     const folder = "catalog-projects/books/book_legacy";
     const device = await deviceWith({
       ...OLD_ROOT,

@@ -16,7 +16,12 @@ import {
 import { AppendTransactionCoordinator } from "./append-transaction";
 import { LegacyConversation } from "./conversation";
 import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
-import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME, DOCUMENT_FILE_NAME } from "./root-files";
+import {
+  APPEND_INTENT_FILE_NAME,
+  CONVERSATION_FILE_NAME,
+  DOCUMENT_FILE_NAME,
+  NEXT_IMPORT_FILE_NAME,
+} from "./root-files";
 
 export interface WorkspaceSettings {
   readonly modelSettings: ModelSettings;
@@ -42,11 +47,12 @@ const ROOT_FILES = [
   MODEL_FILE_NAME,
   PREFERENCES_FILE_NAME,
   APPEND_INTENT_FILE_NAME,
+  NEXT_IMPORT_FILE_NAME,
 ];
 
 /**
- * The files at the workspace's root: the settings of the whole app, and the one document and
- * conversation that the first versions had, which serve as long as there is no work.
+ * Owns the files at the workspace's root: the app's settings, and the document and conversation
+ * that are shown while no work is open.
  */
 export class FileWorkspaceRepository {
   private readonly backend: FileTreeBackend;
@@ -55,7 +61,7 @@ export class FileWorkspaceRepository {
   private readonly conversation: LegacyConversation;
   private readonly appends: AppendTransactionCoordinator;
   private readonly queue = new ProjectOperationQueue();
-  private isTidy = false;
+  private isCleanedUp = false;
 
   constructor(files: FileWorkspaceOptions) {
     this.backend = files.backend;
@@ -71,7 +77,7 @@ export class FileWorkspaceRepository {
   }
 
   bootstrap(): Promise<LegacyWorkspace> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const recoveryWarnings: string[] = [];
       await this.removeTemporaries();
       await this.appends.recover(recoveryWarnings);
@@ -84,51 +90,63 @@ export class FileWorkspaceRepository {
   }
 
   loadSettings(): Promise<WorkspaceSettings> {
-    return this.inTurn(async () => {
-      // With works, a start comes no further than here. What stays is tried again.
-      if (!this.isTidy) await this.removeTemporaries().catch(() => {});
+    return this.withLock(async () => {
+      // `bootstrap` is skipped when a work opens. A failed cleanup is retried by the next load.
+      if (!this.isCleanedUp) await this.removeTemporaries().catch(() => {});
       const recoveryWarnings: string[] = [];
       return { ...(await this.settings.load(recoveryWarnings)), recoveryWarnings };
     });
   }
 
+  readDocument(): Promise<string> {
+    return this.withLock(() => this.loadDocument());
+  }
+
+  /** Deletes the root text and conversation. The next load starts with the defaults. */
+  deleteContent(): Promise<void> {
+    return this.withLock(async () => {
+      await this.backend.delete(DOCUMENT_FILE_NAME);
+      await this.conversation.delete();
+    });
+  }
+
   saveDocument(text: string): Promise<void> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       this.assertMutable();
       await this.writer.write(DOCUMENT_FILE_NAME, text);
     });
   }
 
   saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       this.assertMutable();
       await this.conversation.save(conversation, rewrite);
     });
   }
 
   readModelSettings(): Promise<ModelSettings> {
-    return this.inTurn(() => this.settings.readModelSettings());
+    return this.withLock(() => this.settings.readModelSettings());
   }
 
   saveModelSettings(settings: ModelSettings): Promise<void> {
-    return this.inTurn(() => this.settings.saveModelSettings(settings));
+    return this.withLock(() => this.settings.saveModelSettings(settings));
   }
 
-  /** Nothing else is written between the reading of the settings and their change. */
+  /** Reads, changes and writes the settings under one lock. */
   updateModelSettings(
     change: (settings: ModelSettings) => ModelSettings | Promise<ModelSettings>,
   ): Promise<void> {
-    return this.inTurn(async () => {
+    return this.withLock(async () => {
       const settings = await this.settings.readModelSettings();
       await this.settings.saveModelSettings(await change(settings));
     });
   }
 
   savePreferences(preferences: UserPreferences): Promise<void> {
-    return this.inTurn(() => this.settings.savePreferences(preferences));
+    return this.withLock(() => this.settings.savePreferences(preferences));
   }
 
-  private inTurn<T>(task: () => Promise<T>): Promise<T> {
+  private withLock<T>(task: () => Promise<T>): Promise<T> {
     return this.queue.enqueue(WORKSPACE_ROOT, task);
   }
 
@@ -143,7 +161,7 @@ export class FileWorkspaceRepository {
     return DEFAULT_DOCUMENT;
   }
 
-  /** Earlier versions gave each file a single temporary, without an id at its end. */
+  /** Earlier versions named temporaries "<file>.tmp", without an operation id. */
   private async removeTemporaries(): Promise<void> {
     for (const { name, path, kind } of await this.backend.list(WORKSPACE_ROOT)) {
       const isTemporary = ROOT_FILES.some(
@@ -152,6 +170,6 @@ export class FileWorkspaceRepository {
       if (isTemporary && kind === "file") await this.backend.delete(path);
     }
     await cleanupRootConversationTemporaries(this.backend);
-    this.isTidy = true;
+    this.isCleanedUp = true;
   }
 }

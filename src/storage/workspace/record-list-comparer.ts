@@ -1,11 +1,11 @@
 /**
- * Tells whether records read the same. The answer is kept for each pair that does, since a novel's
- * summary names all its chapters and is compared at every turn.
+ * Compares lists of records deeply. Equal pairs are cached, weakly keyed by the newer record: a
+ * novel's summary names all its chapters, and is compared at every load of the registries.
  */
-export class ReadAlike {
+export class RecordListComparer {
   private readonly known = new WeakMap<object, object>();
 
-  lists(stored: readonly object[], found: readonly object[]): boolean {
+  areEqual(stored: readonly object[], found: readonly object[]): boolean {
     return (
       stored.length === found.length &&
       found.every((record, i) => {
@@ -23,7 +23,7 @@ export class ReadAlike {
   }
 }
 
-/** For plain data. Stops at the first difference, which a text of both would not. */
+/** Deep equality of plain data. Unlike comparing JSON texts, it stops at the first difference. */
 function isSame(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;

@@ -1,7 +1,7 @@
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 
-/** Files that are written only to see what they would be. */
-export class PlannedFiles implements FileTreeBackend {
+/** An in-memory backend for a dry run. */
+export class DryRunBackend implements FileTreeBackend {
   readonly texts = new Map<string, string>();
 
   async ensureDirectory(): Promise<void> {}

@@ -1,0 +1,14 @@
+import { afterEach, beforeEach, test, vi } from "vitest";
+import { walk } from "../../tests/support/walk/walk";
+
+// QUILLMERE_WALKS=1000 runs the long version; QUILLMERE_FIRST_WALK=<seed> repeats a failed walk.
+const COUNT = Number(process.env.QUILLMERE_WALKS ?? 30);
+const FIRST = Number(process.env.QUILLMERE_FIRST_WALK ?? 1);
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.each(Array.from({ length: COUNT }, (_, at) => FIRST + at))(
+  "random walk %i loses nothing that was called saved, and brings back nothing deleted",
+  (seed) => walk(seed),
+);

@@ -1,0 +1,96 @@
+import assert from "node:assert";
+import type { AppState } from "@/application/state";
+import { allConversationMessages } from "@/domain/conversation/sessions";
+import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
+import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
+import { type Inspection, wordsIn } from "./inspection";
+
+/**
+ * - "unsaved": written, or hit by a deletion that was not confirmed. It may be there or not.
+ * - "saved": the app showed it as saved. It must be there.
+ * - "erased": removed in the editor, which was not yet called saved. It may be there or not.
+ * - "deleted": its removal was confirmed. It must never come back.
+ */
+export type WordState = "unsaved" | "saved" | "erased" | "deleted";
+
+interface Word {
+  state: WordState;
+  /** The work in which it was written; null at the root. */
+  readonly projectId: string | null;
+}
+
+/** What the app has promised the author. It knows nothing of how anything is stored. */
+export class Model {
+  /** The titles that each work may have; `undefined` among them if it may be gone. */
+  readonly titles = new Map<string, readonly (string | undefined)[]>();
+  fontSizes: readonly number[] = [DEFAULT_USER_PREFERENCES.editorFontSize];
+  /** Erased in this run of the app: the next "saved" confirms it. */
+  beingErased: readonly string[] = [];
+  hasUsedRoot = false;
+  private readonly words = new Map<string, Word>();
+
+  newWord(projectId: string | null): string {
+    this.hasUsedRoot ||= projectId === null;
+    const word = `〔${this.words.size}〕`;
+    this.words.set(word, { state: "unsaved", projectId });
+    return word;
+  }
+
+  mark(words: readonly string[], state: WordState): void {
+    for (const text of words) {
+      const word = this.words.get(text);
+      if (!word || word.state === "deleted") continue;
+      // An erasure may wait in the journal, and take effect at any later start.
+      if (word.state !== "erased" || state === "deleted") word.state = state;
+    }
+  }
+
+  /** Takes the app at its word: whatever it shows as saved is saved. */
+  observe(app: AppState): void {
+    if (app.phase !== "ready") return;
+    if (app.saveState === "saved") {
+      this.mark(this.beingErased, "deleted");
+      this.beingErased = [];
+    }
+    if (app.isSwitchingWorkspace) return; // what is shown may be about to be deleted
+    if (app.saveState === "saved") this.mark(wordsIn(app.document), "saved");
+    if (app.conversationSaveState === "saved") this.mark(wordsSaid(app), "saved");
+  }
+
+  checkScreen(app: AppState): void {
+    if (app.phase !== "ready") return;
+    for (const word of [...wordsIn(app.document), ...wordsSaid(app)]) {
+      assert(this.words.get(word)?.state !== "deleted", `${word} was deleted and is shown again.`);
+    }
+  }
+
+  checkDisk({ titles, placesOfWord, preferences }: Inspection): void {
+    for (const [text, { state, projectId }] of this.words) {
+      const works = new Set(placesOfWord.get(text)?.map((place) => place.projectId));
+      assert(state !== "saved" || works.size > 0, `${text} was called saved and is lost.`);
+      assert(state !== "deleted" || works.size === 0, `${text} was deleted and is back.`);
+      assert(works.size <= 1, `${text} is in two works.`);
+      for (const work of works) {
+        const isHome = work === projectId || (projectId === null && isImported(work));
+        assert(isHome, `${text} was written in ${projectId} and is in ${work}.`);
+      }
+    }
+    for (const [projectId, possible] of this.titles) {
+      const title = titles.get(projectId);
+      assert(possible.includes(title), `${projectId} is "${title}", not one of "${possible}".`);
+    }
+    assert(
+      this.hasUsedRoot || ![...titles.keys()].some(isImported),
+      "An untouched root was imported.",
+    );
+    assert(this.fontSizes.includes(preferences.editorFontSize), "A saved preference is lost.");
+  }
+}
+
+export function wordsSaid({ conversation }: AppState): readonly string[] {
+  return allConversationMessages(conversation).flatMap(({ content }) => wordsIn(content));
+}
+
+function isImported(projectId: string | null): boolean {
+  return projectId?.startsWith(LEGACY_PROJECT_ID) ?? false;
+}

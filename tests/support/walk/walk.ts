@@ -1,0 +1,68 @@
+/**
+ * A seeded random walk over the whole app: each step is one of `WALK_ACTIONS` under one of
+ * `WALK_FAULTS`, and the disk is compared with a model of what the app called saved or deleted.
+ * A new feature adds its rows to the actions, and what it stores to `inspect` and `Model`.
+ */
+import assert from "node:assert";
+import { vi } from "vitest";
+import { NO_FAULTS } from "../faulty-device";
+import { WALK_ACTIONS } from "./actions";
+import { Dice } from "./dice";
+import { WALK_FAULTS } from "./faults";
+import { Walker } from "./walker";
+
+const STEPS = 40;
+
+/** Needs fake timers. A failure names the seed and every step that led to it. */
+export async function walk(seed: number): Promise<void> {
+  vi.clearAllTimers();
+  vi.setSystemTime("2026-01-01T08:00:00.000Z");
+  const walker = new Walker(new Dice(seed));
+  const log: string[] = [];
+  try {
+    for (let count = 0; count < STEPS; count += 1) await step(walker, log);
+    log.push("the faults end");
+    await assertUsable(walker);
+    await walker.restart(NO_FAULTS);
+    await walker.checkDisk();
+  } catch (cause) {
+    throw new Error(`Walk ${seed}: ${cause}\n${log.join("\n")}`, { cause });
+  }
+}
+
+async function step(walker: Walker, log: string[]): Promise<void> {
+  const { dice, model } = walker;
+  const [faultName, { plan }] = dice.weighted(WALK_FAULTS);
+  const faults = plan(dice);
+  walker.device.faults = faults;
+
+  if (walker.device.isDead || walker.app.phase !== "ready") {
+    log.push(`start; ${faultName}`);
+    if (walker.device.isDead) await walker.restart(faults);
+    else await walker.unlessKilled(walker.app.initialize());
+  } else {
+    const [actionName, { run }] = dice.weighted(WALK_ACTIONS);
+    log.push(`${actionName}; ${faultName}`);
+    await run(walker);
+  }
+  await walker.wait(0);
+
+  const { phase, activeDocument, document, saveState, lastError } = walker.app;
+  const shown = [phase, activeDocument?.projectId, activeDocument?.title, document, saveState];
+  log.push(`  ${walker.device.isDead ? "killed" : JSON.stringify([...shown, lastError?.message])}`);
+  if (walker.device.isDead) return;
+  model.checkScreen(walker.app);
+  if (dice.chance(10)) await walker.checkDisk();
+}
+
+/** Once the device works again, the author can save and create without restarting the app. */
+async function assertUsable(walker: Walker): Promise<void> {
+  walker.device.faults = NO_FAULTS;
+  if (walker.device.isDead) await walker.restart(NO_FAULTS);
+  await walker.app.initialize();
+  walker.app.updateDocument(walker.app.document + walker.newWord());
+  const created = await walker.app.createWorkspace({ workspaceType: "short", title: "终" });
+  // A start that cannot look for unfinished transactions locks the work, and says so.
+  if (created.status === "failed" && created.error.message.includes("编辑已锁定")) return;
+  assert(created.status === "done", `The app is stuck: ${JSON.stringify(created)}`);
+}

@@ -1,0 +1,117 @@
+import { vi } from "vitest";
+import { composeApp } from "@/application/compose";
+import type { Outcome } from "@/application/outcome";
+import type { AppStore } from "@/application/store";
+import { conversationSessions } from "@/domain/conversation/sessions";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import type { Random } from "@/platform/platform";
+import { type FaultPlan, FaultyDevice } from "../faulty-device";
+import type { Dice } from "./dice";
+import { inspect, type Place, ROOT_DOCUMENT_ID, wordsIn } from "./inspection";
+import { Model } from "./model";
+
+export interface WalkAction {
+  readonly weight: number;
+  /** Does nothing where it does not apply. Whatever it awaits of the app goes through `unlessKilled`. */
+  run(walker: Walker): Promise<unknown>;
+}
+
+/** The app on its device, and the model of it, as the actions of a walk use them. */
+export class Walker {
+  readonly model = new Model();
+  device = new FaultyDevice();
+  store: AppStore;
+  private titleCount = 0;
+
+  constructor(readonly dice: Dice) {
+    this.store = this.launch();
+  }
+
+  get app() {
+    return this.store.getState();
+  }
+
+  /** Kills the app in this instant and starts it again. */
+  async restart(faults: FaultPlan): Promise<void> {
+    vi.clearAllTimers();
+    this.device = this.device.restarted();
+    this.device.faults = faults;
+    this.model.beingErased = [];
+    this.store = this.launch();
+    await this.unlessKilled(this.app.initialize());
+  }
+
+  /** Undefined when the app is killed before the task ends. */
+  unlessKilled<T>(task: Promise<T>): Promise<T | undefined> {
+    return Promise.race([task, this.device.death.then(() => undefined)]);
+  }
+
+  async wait(ms: number): Promise<void> {
+    await vi.advanceTimersByTimeAsync(ms);
+  }
+
+  newWord(): string {
+    return this.model.newWord(this.app.activeDocument?.projectId ?? null);
+  }
+
+  newTitle(): string {
+    this.titleCount += 1;
+    return `题${this.titleCount}`;
+  }
+
+  /** Mostly the open work, since a change of that one has the most to break. */
+  pickWork(matches: (work: WorkspaceTreeNode) => boolean = () => true) {
+    const works = this.app.workspaceTrees.filter(matches);
+    const open = works.find(({ projectId }) => projectId === this.app.activeDocument?.projectId);
+    return open && this.dice.chance(70) ? open : this.dice.pick(works);
+  }
+
+  /** Runs an action that deletes some places for good, and tells the model how it ended. */
+  async deleting(isDoomed: (place: Place) => boolean, action: () => Promise<Outcome<unknown>>) {
+    const words = await this.wordsOnlyIn(isDoomed);
+    const outcome = await this.unlessKilled(action());
+    this.model.mark(words, outcome?.status === "done" ? "deleted" : "unsaved");
+    if (!this.device.isDead) this.model.observe(this.app);
+    return outcome;
+  }
+
+  /** The words, on disk or on the screen, that have no copy outside the given places. */
+  async wordsOnlyIn(matches: (place: Place) => boolean): Promise<readonly string[]> {
+    const places = new Map((await this.checkDisk()).placesOfWord);
+    const { activeDocument, document, conversation } = this.app;
+    const projectId = activeDocument?.projectId ?? null;
+    const addShown = (text: string, id: string) => {
+      for (const word of wordsIn(text)) {
+        // The inspection has imported the root, which the running app still shows.
+        if (!places.has(word) || projectId === null) places.set(word, [{ projectId, id }]);
+      }
+    };
+    addShown(document, activeDocument?.documentId ?? ROOT_DOCUMENT_ID);
+    for (const { id, messages } of conversationSessions(conversation)) {
+      addShown(messages.map(({ content }) => content).join(), id);
+    }
+    return [...places].filter(([, all]) => all.every(matches)).map(([word]) => word);
+  }
+
+  async checkDisk() {
+    const found = await inspect(this.device.disk);
+    this.model.checkDisk(found);
+    return found;
+  }
+
+  private launch(): AppStore {
+    const { device, model } = this;
+    const store = composeApp({ ...device.platform, random: seededRandom(this.dice) });
+    store.subscribe((state) => {
+      if (!device.isDead) model.observe(state);
+    });
+    return store;
+  }
+}
+
+function seededRandom(dice: Dice): Random {
+  return {
+    uuid: () => `00000000-0000-4000-8000-${`${dice.below(1e9)}`.padStart(12, "0")}`,
+    bytes: (count) => Uint8Array.from({ length: count }, () => dice.below(256)),
+  };
+}
