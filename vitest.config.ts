@@ -9,7 +9,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: "unit",
-          include: ["{src,preview}/**/*.test.{ts,tsx}"],
+          include: ["{src,preview,lint}/**/*.test.{ts,tsx}"],
+          setupFiles: "tests/support/unit-setup.ts",
           testTimeout: 30_000, // a busy machine is no fault
         },
       },
@@ -20,8 +21,6 @@ export default defineConfig({
           include: ["tests/e2e/**/*.test.ts"],
           globalSetup: "tests/support/browser-setup.ts",
           testTimeout: 90_000,
-          // A press can come too early on a busy machine. The report names what was run again.
-          retry: 1,
           hookTimeout: 30_000,
           expect: { poll: { timeout: 10_000 } },
         },

@@ -11,7 +11,7 @@ const BUILT_FROM = join(SITE, ".built-from");
 export async function buildSite(): Promise<string> {
   const sources = await hashOfSources(PROJECT);
   if (sources === (await readFile(BUILT_FROM, "utf8").catch(() => "no build yet"))) return SITE;
-  console.log("Building Quillmere for the browser…");
+  console.log("Building Quillmere for the browser. The first time, this takes a minute or two…");
   await rm(SITE, { recursive: true, force: true });
   const { status } = spawnSync(
     process.execPath,
@@ -19,11 +19,11 @@ export async function buildSite(): Promise<string> {
     {
       cwd: PROJECT,
       env: { ...process.env, EXPO_OFFLINE: "1", EXPO_NO_TELEMETRY: "1" },
-      stdio: ["ignore", "ignore", "inherit"],
+      stdio: ["ignore", "inherit", "inherit"],
     },
   );
   if (status !== 0) throw new Error("The build failed.");
-  await writeFile(BUILT_FROM, sources); // last, so that an interrupted build is none
+  await writeFile(BUILT_FROM, sources); // last, so that an interrupted build does not count
   return SITE;
 }
 

@@ -23,7 +23,7 @@ export function relay(fromPage: IncomingMessage, toPage: ServerResponse): void {
   upstream.on("response", (answer) => {
     toPage.writeHead(200, headersFor(answer)).flushHeaders();
     answer.pipe(toPage);
-    answer.on("error", () => toPage.destroy()); // a cut answer must not look like a whole one
+    answer.on("error", () => toPage.destroy()); // a truncated body must not look complete
   });
   let reason = "closed";
   upstream.on("error", (error: NodeJS.ErrnoException) => {
@@ -32,9 +32,9 @@ export function relay(fromPage: IncomingMessage, toPage: ServerResponse): void {
   upstream.on("close", () => {
     if (!toPage.headersSent) refuse(toPage, 502, `No answer from ${upstream.host} (${reason}).`);
   });
-  toPage.on("close", () => upstream.destroy()); // the page has it all, or wants no more
+  toPage.on("close", () => upstream.destroy()); // the page has finished or aborted
   try {
-    upstream.flushHeaders(); // some headers are found wanting only now
+    upstream.flushHeaders(); // some invalid headers throw only here
     fromPage.pipe(upstream);
   } catch (error) {
     upstream.destroy(error instanceof Error ? error : undefined);
@@ -52,7 +52,7 @@ function requestFor(fromPage: IncomingMessage): ClientRequest | null {
     const request = new URL(url).protocol === "https:" ? requestHttps : requestHttp;
     return request(url, { method, headers: { ...headers, ...bodyLength(fromPage, method) } });
   } catch {
-    return null; // the address, its protocol, the method or a header cannot go out
+    return null; // the address, its protocol, the method or a header is invalid
   }
 }
 

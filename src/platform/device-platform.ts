@@ -1,2 +1,2 @@
-/** The device that the app was built for; a browser build takes the file for the web beside this. */
+/** The phone's platform. A browser build resolves `device-platform.web.ts` instead. */
 export { phonePlatform as devicePlatform } from "@/platform/phone/platform";

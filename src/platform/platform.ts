@@ -32,7 +32,7 @@ export interface DeviceFiles {
   list(folder: string): Promise<readonly ListedEntry[]>;
   /**
    * The text as it was written, unit for unit, in a browser and in memory. A phone keeps UTF-8,
-   * which has no place for lone surrogates: who must be sure reads back what was written.
+   * which cannot hold lone surrogates: read the text back to be sure.
    */
   readText(file: string): Promise<string>;
   /** Replaces the whole text. The phone empties the file first: only `move` replaces safely there. */
@@ -64,10 +64,10 @@ export interface ListedEntry {
 }
 
 /**
- * A few texts that are with the device when the call returns, however soon the app is gone then. A
- * power cut may take back the latest calls or leave half a text, and a call fails when there is no
- * room: so a note only bridges the time until a file is written. It lies in the clear, and is never
- * a secret. A name has letters and "-" only.
+ * A few texts written synchronously, so they survive a kill right after the call. A power cut may
+ * lose the latest writes or leave half a text, and a write fails on a full disk: a note only
+ * bridges the time until a file is written. It is not encrypted and must never hold a
+ * secret. A name has letters and "-" only.
  */
 export interface InstantNotes {
   read(name: string): string | null;
@@ -131,7 +131,7 @@ export interface Clipboard {
 
 export interface AppLifecycle {
   readonly state: AppState;
-  /** Tells each change; the result ends the subscription. */
+  /** Reports each change; returns the function that unsubscribes. */
   subscribe(listener: (state: AppState) => void): () => void;
 }
 

@@ -11,23 +11,23 @@ export interface DeviceUnderTest {
 export type StartDevice = (room?: number) => Promise<DeviceUnderTest>;
 
 /** What the rest of Quillmere relies on, whichever device it runs on. */
-export function testDeviceFiles(device: string, start: StartDevice): void {
+export function testDeviceFiles(
+  device: string,
+  start: () => Promise<{ readonly files: DeviceFiles }>,
+): void {
   describe(`files ${device}`, () => {
-    let running: DeviceUnderTest;
     let files: DeviceFiles;
     beforeEach(async () => {
-      running = await start();
-      files = running.files;
+      ({ files } = await start());
     });
 
     test("texts come back unit for unit, under any name", async () => {
       const texts = new Map([
         ["空 白.md", ""],
-        ["lone surrogates.md", "a\ud83d b\ude00"],
         ["marked.md", "\ufeff他推开门。\ufeff"],
         ["line ends.md", "一\r\n二\r三\n"],
         ["100% #1?.md", "\0\u0007\u2028𠮷😀"],
-        ["long.md", "\ufeff长\ud83d\r\n".repeat(50_000)],
+        ["long.md", "\ufeff长\r\n".repeat(50_000)],
         ["__proto__", "a name like any other"],
       ]);
       for (const [name, text] of texts) await files.writeText(`稿/${name}`, text);
@@ -96,10 +96,7 @@ export function testDeviceFiles(device: string, start: StartDevice): void {
       }
       await files.createFolder("book/a/empty");
 
-      const moving = files.move("book", "shelf/new/book");
-      const seenMeanwhile = (await files.list("")).map(({ name }) => name);
-      expect(seenMeanwhile.includes("book")).not.toBe(seenMeanwhile.includes("shelf"));
-      await moving;
+      await files.move("book", "shelf/new/book");
       expect(await files.entry("book")).toBeNull();
       expect(await files.entry("shelf/new/book/a/empty")).toEqual({ kind: "folder" });
       const moved = Object.entries(inside).map(([path, text]) => [`shelf/new/${path}`, text]);
@@ -109,8 +106,32 @@ export function testDeviceFiles(device: string, start: StartDevice): void {
       expect(await files.list("shelf/new")).toEqual([]);
       expect(await contentOf(files, "")).toEqual(beside);
     });
+  });
+}
+
+/** The contract, and what a browser and the memory promise beyond it. A phone does not. */
+export function testTransactionalFiles(device: string, start: StartDevice): void {
+  testDeviceFiles(device, start);
+  describe(`transactional files ${device}`, () => {
+    test("lone surrogates come back", async () => {
+      const { files } = await start();
+      for (const text of ["a\ud83d b\ude00", "\ufeff长\ud83d\r\n".repeat(50_000)]) {
+        await files.writeText("a.md", text);
+        expect(await files.readText("a.md")).toBe(text);
+      }
+    });
+
+    test("the folders above a move's target appear only with the move", async () => {
+      const { files } = await start();
+      await files.writeText("book/x.md", "x");
+      const moving = files.move("book", "shelf/new/book");
+      expect(await files.list("")).toHaveLength(1);
+      await moving;
+    });
 
     test("an app killed while it writes leaves every text wholly old or wholly new", async () => {
+      const running = await start();
+      const { files } = running;
       const names = Array.from({ length: 30 }, (_, at) => `chapters/${at}.md`);
       const [old, fresh] = ["旧".repeat(100_000), "新".repeat(200_000)];
       for (const name of names) await files.writeText(name, old);

@@ -4,8 +4,8 @@ import { type FileContent, LONG_TEXT_LENGTH, LongTexts } from "./long-texts";
 import { resultOf, type WorkspaceDatabase } from "./workspace-database";
 
 /**
- * Where an entry stands in the store. A folder's children lie side by side, its own folders first,
- * so one look at the keys lists it without reading a text.
+ * An entry's key. A folder's children are adjacent, subfolders first, so one key range lists the
+ * folder without reading a text.
  */
 type EntryKey = [folder: string, kind: typeof FOLDER | typeof FILE, name: string];
 
@@ -53,7 +53,7 @@ export class BrowserFiles implements DeviceFiles {
     return this.database.change("files", async (store) => {
       const isLong = text.length >= LONG_TEXT_LENGTH;
       const content = isLong ? await this.longTexts.put(store, text) : text;
-      // Asked all at once, for one wait instead of three; a refusal takes the text back out.
+      // Issued together to wait only once; a failed check rolls the write back.
       await Promise.all([
         makeFolder(store, pathParts(file).folder),
         refuseFolder(store, file),
@@ -115,11 +115,11 @@ async function moveFolder(store: IDBObjectStore, from: string, to: string): Prom
   store.put(null, folderKey(to));
   for (const range of [childrenOf(from), deeperThan(from)]) {
     const keys = (await resultOf(store.getAllKeys(range))) as EntryKey[];
-    // A few at a time: a work can be larger than the page's memory should ever be.
+    // In batches, so that a large work is never in memory at once.
     for (let start = 0; start < keys.length; start += 50) {
-      const run = keys.slice(start, start + 50);
-      const contents = await Promise.all(run.map((key) => resultOf<unknown>(store.get(key))));
-      for (const [at, [folder, kind, name]] of run.entries()) {
+      const batch = keys.slice(start, start + 50);
+      const contents = await Promise.all(batch.map((key) => resultOf<unknown>(store.get(key))));
+      for (const [at, [folder, kind, name]] of batch.entries()) {
         store.put(contents[at], [to + folder.slice(from.length), kind, name]);
       }
     }

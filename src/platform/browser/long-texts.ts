@@ -10,20 +10,22 @@ interface LongText {
 
 export const LONG_TEXT_LENGTH = 2 ** 17;
 /** Enough for the indexes of two large novels. */
-const MOST_KNOWN_PIECES = 200;
+const MAX_CACHED_PIECES = 200;
 
 /**
- * Long texts lie apart from their files, in pieces that never change and that files may share. The
+ * Long texts are stored outside their files, in immutable pieces that files may share. The
  * index of a large novel has 30 MB: a change of it writes a few pieces, and a move none.
  */
 export class LongTexts {
-  /** The pieces last read from the database, by their keys. Not those that were only written. */
-  private readonly known = new Map<string, string>();
+  /** An LRU cache of pieces read from the database, by key. Pieces never change, so an entry is
+   * dropped only on eviction or with its piece. Written pieces enter it when they are read back.
+   */
+  private readonly cache = new Map<string, string>();
 
   async put(store: IDBObjectStore, text: string): Promise<LongText> {
     const keyOfPiece = new Map<string | undefined, string>();
-    // Asked within this change: what is known may have been dropped since.
-    for (const key of await keysOfPieces(store)) keyOfPiece.set(this.known.get(key), key);
+    // Keys are read inside this transaction, since a cached piece may have been deleted.
+    for (const key of await keysOfPieces(store)) keyOfPiece.set(this.cache.get(key), key);
     return {
       pieces: piecesOf(text).map((piece) => keyOfPiece.get(piece) ?? putPiece(store, piece)),
     };
@@ -33,7 +35,7 @@ export class LongTexts {
     return (await Promise.all(pieces.map((key) => this.readPiece(store, key)))).join("");
   }
 
-  /** Takes out the pieces whose files were replaced or deleted. */
+  /** Deletes the pieces whose files were replaced or deleted. */
   async dropUnused(store: IDBObjectStore): Promise<void> {
     const [keys, texts] = await Promise.all([
       keysOfPieces(store),
@@ -42,18 +44,18 @@ export class LongTexts {
     const used = new Set(texts.flatMap(({ pieces }) => pieces));
     for (const key of keys.filter((one) => !used.has(one))) {
       store.delete(key);
-      this.known.delete(key);
+      this.cache.delete(key);
     }
   }
 
   private async readPiece(store: IDBObjectStore, key: string): Promise<string> {
-    const piece: unknown = this.known.get(key) ?? (await resultOf(store.get(key)));
+    const piece: unknown = this.cache.get(key) ?? (await resultOf(store.get(key)));
     if (typeof piece !== "string") throw new Error(`A piece of a long text is gone: ${key}`);
-    this.known.delete(key); // to stand last again
-    this.known.set(key, piece);
-    for (const oldest of this.known.keys()) {
-      if (this.known.size <= MOST_KNOWN_PIECES) break;
-      this.known.delete(oldest);
+    this.cache.delete(key); // marks it as most recently used
+    this.cache.set(key, piece);
+    for (const oldest of this.cache.keys()) {
+      if (this.cache.size <= MAX_CACHED_PIECES) break;
+      this.cache.delete(oldest);
     }
     return piece;
   }

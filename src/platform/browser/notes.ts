@@ -1,8 +1,8 @@
 import type { InstantNotes } from "@/platform/platform";
 
 /**
- * Local storage takes a text within the call, where the database undoes all that a closing page has
- * not seen to its end. It holds about five million characters in all.
+ * Local storage writes synchronously, while IndexedDB rolls back what is unfinished when the page
+ * closes. It holds about five million characters in all.
  */
 export const browserNotes: InstantNotes = {
   read: (name) => localStorage.getItem(keyOf(name)),

@@ -1,28 +1,28 @@
 import type { AppLifecycle, AppState } from "@/platform/platform";
 
-/** A hidden tab may be closed or frozen without another word, so hidden counts as background. */
+/** A hidden tab may be closed or frozen without further events, so hidden counts as background. */
 export const pageLifecycle: AppLifecycle = {
   get state() {
     return stateOfPage();
   },
   subscribe(listener) {
-    let told = stateOfPage();
-    const tell = (state: AppState) => {
-      if (state !== told) listener(state);
-      told = state;
+    let reported = stateOfPage();
+    const report = (state: AppState) => {
+      if (state !== reported) listener(state);
+      reported = state;
     };
-    const ending = new AbortController();
-    const until = { signal: ending.signal };
-    document.addEventListener("visibilitychange", () => tell(stateOfPage()), until);
-    // A closing page has little time left, so it is told first; one that stays is told so at once.
+    const subscription = new AbortController();
+    const options = { signal: subscription.signal };
+    document.addEventListener("visibilitychange", () => report(stateOfPage()), options);
+    // A closing page has little time left, so report it early, and take it back if the page stays.
     const mayClose = () => {
-      tell("background");
-      setTimeout(() => tell(stateOfPage()));
+      report("background");
+      setTimeout(() => report(stateOfPage()));
     };
-    window.addEventListener("beforeunload", mayClose, until);
-    window.addEventListener("pagehide", () => tell("background"), until);
-    window.addEventListener("pageshow", () => tell(stateOfPage()), until);
-    return () => ending.abort();
+    window.addEventListener("beforeunload", mayClose, options);
+    window.addEventListener("pagehide", () => report("background"), options);
+    window.addEventListener("pageshow", () => report(stateOfPage()), options);
+    return () => subscription.abort();
   },
 };
 

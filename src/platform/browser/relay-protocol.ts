@@ -1,6 +1,6 @@
 /**
- * What the page and its host say to each other about one relayed exchange. The bodies go as they
- * are; everything else stands in one header, since a browser lets a page set or see only some.
+ * The relay's protocol between the page and its host. Bodies pass unchanged; everything else is
+ * encoded in one header, since a browser lets a page set or read only some headers.
  */
 export interface RelayedRequest {
   readonly url: string;

@@ -1,11 +1,11 @@
-const SHORTEST = 2 ** 17;
-const LONGEST = 2 ** 19;
+const MIN_LENGTH = 2 ** 17;
+const MAX_LENGTH = 2 ** 19;
 /** About one place in 32,000 has none of these bits. */
 const CUT_BITS = 0xfffe0000;
 
 /**
- * Cuts a text where its own letters say so, not at fixed lengths: after an edit all pieces but those
- * near it come out as before, however much it has put in or taken out.
+ * Content-defined chunking: a rolling hash chooses the cuts, so an edit changes only the pieces
+ * near it, however much it inserts or deletes.
  */
 export function piecesOf(text: string): string[] {
   const pieces: string[] = [];
@@ -18,9 +18,9 @@ export function piecesOf(text: string): string[] {
 }
 
 function nextCut(text: string, start: number): number {
-  const latest = Math.min(start + LONGEST, text.length);
+  const latest = Math.min(start + MAX_LENGTH, text.length);
   let hash = 0; // of the last 32 letters: each step shifts the oldest one out
-  for (let at = start + SHORTEST; at < latest; at += 1) {
+  for (let at = start + MIN_LENGTH; at < latest; at += 1) {
     hash = ((hash << 1) + Math.imul(text.charCodeAt(at), 0x9e3779b1)) | 0;
     if ((hash & CUT_BITS) === 0) return at;
   }

@@ -1,6 +1,6 @@
 export type StoreName = "files" | "secrets";
 
-/** The files whose texts lie apart, in pieces. */
+/** Indexes the files whose texts are stored in pieces. */
 export const LONG_TEXT_INDEX = "longText";
 
 /**
@@ -24,17 +24,17 @@ export class WorkspaceDatabase {
 
   async read<Result>(
     name: StoreName,
-    work: (store: IDBObjectStore) => Promise<Result>,
+    task: (store: IDBObjectStore) => Promise<Result>,
   ): Promise<Result> {
     const database = await this.open();
-    return work(database.transaction(name).objectStore(name));
+    return task(database.transaction(name).objectStore(name));
   }
 
   /**
-   * Stores all of what the work changes, or nothing of it, whenever the page dies. What is stored
-   * has reached the disk: the author may switch the machine off on seeing it saved.
+   * Runs the task in one transaction. It resolves only once the change is on disk, since the
+   * author may switch the machine off on seeing it saved.
    */
-  async change(name: StoreName, work: (store: IDBObjectStore) => Promise<unknown>): Promise<void> {
+  async change(name: StoreName, task: (store: IDBObjectStore) => Promise<unknown>): Promise<void> {
     const database = await this.open();
     const transaction = database.transaction(name, "readwrite", { durability: "strict" });
     const stored = new Promise<void>((resolve, reject) => {
@@ -42,13 +42,13 @@ export class WorkspaceDatabase {
       transaction.onabort = () => reject(transaction.error ?? new Error("The change was undone."));
     });
     try {
-      await work(transaction.objectStore(name));
+      await task(transaction.objectStore(name));
     } catch (error) {
-      stored.catch(() => {}); // the work's own error says more
+      stored.catch(() => {}); // the task's own error says more
       try {
         transaction.abort();
       } catch {
-        await stored; // the browser gave up first, for a reason that only this tells
+        await stored; // the browser aborted it first, and this rejects with its reason
       }
       throw error;
     }
@@ -76,18 +76,18 @@ export class WorkspaceDatabase {
   }
 }
 
-/** After a reload the page before lets go of its lock only a moment later. */
-const PATIENCE_MS = 1000;
+/** After a reload, the previous page releases its lock with a short delay. */
+const LOCK_TIMEOUT_MS = 1000;
 
 function holdLock(name: string): Promise<boolean> {
-  const patience = AbortSignal.timeout(PATIENCE_MS);
+  const timeout = AbortSignal.timeout(LOCK_TIMEOUT_MS);
   return new Promise((resolve, reject) => {
     navigator.locks
-      .request(name, { signal: patience }, () => {
+      .request(name, { signal: timeout }, () => {
         resolve(true);
         return new Promise(() => {}); // held until the tab is gone
       })
-      .catch((error: unknown) => (patience.aborted ? resolve(false) : reject(error)));
+      .catch((error: unknown) => (timeout.aborted ? resolve(false) : reject(error)));
   });
 }
 

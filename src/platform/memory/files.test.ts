@@ -1,7 +1,7 @@
-import { testDeviceFiles } from "../../../tests/support/device-contract";
+import { testTransactionalFiles } from "../../../tests/support/device-contract";
 import { MemoryDisk, MemoryFiles } from "./files";
 
-testDeviceFiles("in memory", async (room) => {
+testTransactionalFiles("in memory", async (room) => {
   const disk = new MemoryDisk(room);
   return {
     files: filesOn(disk),

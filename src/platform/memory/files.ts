@@ -6,7 +6,7 @@ type Folder = Map<string, Folder | string>;
 /** What outlives the app in a test: another app can start on it, as after a crash. */
 export class MemoryDisk {
   /** How many UTF-16 units all texts together may have. */
-  readonly room: number;
+  readonly capacity: number;
   readonly root: Folder;
   readonly secrets: Map<string, string>;
   readonly notes: Map<string, string>;
@@ -14,12 +14,12 @@ export class MemoryDisk {
   owner: MemoryFiles | null = null;
 
   constructor(
-    room = Number.POSITIVE_INFINITY,
+    capacity = Number.POSITIVE_INFINITY,
     root: Folder = new Map(),
     secrets: ReadonlyMap<string, string> = new Map(),
     notes: ReadonlyMap<string, string> = new Map(),
   ) {
-    this.room = room;
+    this.capacity = capacity;
     this.root = root;
     this.secrets = new Map(secrets);
     this.notes = new Map(notes);
@@ -27,7 +27,7 @@ export class MemoryDisk {
 
   /** The disk as it is at this instant; what a dying app still writes no longer reaches it. */
   afterPowerCut(): MemoryDisk {
-    return new MemoryDisk(this.room, copyOf(this.root), this.secrets, this.notes);
+    return new MemoryDisk(this.capacity, copyOf(this.root), this.secrets, this.notes);
   }
 }
 
@@ -71,9 +71,9 @@ export class MemoryFiles implements DeviceFiles {
     const { folder, name } = pathParts(file);
     const before = this.find(file);
     if (before !== undefined && typeof before !== "string") throw new Error(`A folder: ${file}`);
-    if (this.disk.room < Number.POSITIVE_INFINITY) {
+    if (this.disk.capacity < Number.POSITIVE_INFINITY) {
       const grown = unitsIn(this.root) - (before?.length ?? 0) + text.length;
-      if (grown > this.disk.room) throw new Error("No space left on the device.");
+      if (grown > this.disk.capacity) throw new Error("No space left on the device.");
     }
     this.makeFolder(folder).set(name, text);
   }

@@ -1,8 +1,8 @@
 /**
- * A body whose reading begins here, not with its first reader.
+ * Starts reading a response body at once.
  *
- * The phone's client tells of a broken line or an abort only to somebody who is reading: to a later
- * reader, half an answer looks like a whole one.
+ * `expo/fetch` reports a lost connection or an abort only to a pending read. To a later reader, a
+ * truncated body would look complete.
  */
 export function bodyReadAtOnce(
   body: ReadableStream<Uint8Array>,

@@ -2,12 +2,12 @@ import { fetch } from "expo/fetch";
 import type { HttpFetch } from "@/platform/platform";
 import { bodyReadAtOnce } from "./body-read-at-once";
 
-/** The one client here that streams bodies and leaves redirects alone. */
+/** Uses `expo/fetch`, since the built-in one neither streams nor honours `redirect`. */
 export const phoneFetch: HttpFetch = async (url, request = {}) => {
   const { method = "GET", headers, body, signal, redirect = "error" } = request;
   const answer = await fetch(url, {
     method,
-    // It keeps answers on disk, and would read a file from there that has changed since.
+    // Its HTTP cache could return a stale copy of a remote file.
     headers: { "Cache-Control": "no-store", ...headers },
     body: body ?? null,
     credentials: "omit",

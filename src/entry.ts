@@ -1,0 +1,2 @@
+import "./platform/polyfills";
+import "expo-router/entry";

@@ -1,0 +1,39 @@
+const preset = require("jest-expo/android/jest-preset");
+
+const SOURCE = "\\.[jt]sx?$";
+const { caller } = preset.transform[SOURCE][1];
+const babel = (reactCompiler) => [
+  "babel-jest",
+  {
+    presets: [require.resolve("expo/internal/babel-preset")],
+    caller: { ...caller, supportsReactCompiler: reactCompiler },
+  },
+];
+const { watchPlugins: _, ...android } = preset;
+
+module.exports = {
+  ...android,
+  rootDir: "../..",
+  roots: ["<rootDir>/src", "<rootDir>/tests/phone"],
+  testMatch: ["<rootDir>/tests/phone/**/*.test.{ts,tsx}"],
+  testTimeout: 180_000, // the first start compiles the whole app
+  forceExit: true, // the tests abandon running apps, as a kill does, without any teardown
+  // The app's own code goes through the React Compiler, as it does in a build.
+  transform: {
+    "/node_modules/.+\\.(mjs|[jt]sx?)$": babel(false),
+    ...preset.transform,
+    [SOURCE]: babel(true),
+  },
+  transformIgnorePatterns: preset.transformIgnorePatterns.map((pattern) =>
+    pattern.replace(".pnpm|", ".pnpm|lucide-react-native|@shopify/flash-list|typebox|"),
+  ),
+  moduleNameMapper: {
+    ...preset.moduleNameMapper,
+    "^vitest$": "<rootDir>/tests/phone/support/vitest.ts",
+  },
+  setupFiles: [
+    ...preset.setupFiles,
+    "<rootDir>/tests/phone/support/engine.ts",
+    "<rootDir>/tests/phone/support/native-modules.ts",
+  ],
+};

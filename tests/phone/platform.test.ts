@@ -1,0 +1,46 @@
+import { describe, expect, jest, test } from "@jest/globals";
+import type { Platform } from "@/platform/platform";
+import { testDeviceFiles } from "../support/device-contract";
+import { emptyPhoneForEachTest } from "./support/phone";
+
+const mockFetch = jest.fn<(url: string, init: object) => Promise<unknown>>();
+jest.mock("expo/fetch", () => ({ fetch: mockFetch }));
+
+emptyPhoneForEachTest();
+
+/** Loaded anew, since the file library reads the documents folder when it loads. */
+function startPlatform(): Platform {
+  jest.resetModules();
+  return require("@/platform/device-platform").devicePlatform();
+}
+
+testDeviceFiles("on the phone", async () => ({ files: startPlatform().files }));
+
+describe("the phone's platform", () => {
+  test("notes and secrets outlive the app until they are deleted", async () => {
+    const first = startPlatform();
+    first.notes.write("unsaved", "他推开门。");
+    await first.secrets.set("model.a", "key");
+
+    const { notes, secrets } = startPlatform();
+    expect([notes.read("unsaved"), await secrets.get("model.a")]).toEqual(["他推开门。", "key"]);
+    notes.delete("unsaved");
+    notes.delete("unsaved");
+    await secrets.delete("model.a");
+    expect([notes.read("unsaved"), await secrets.get("model.a")]).toEqual([null, null]);
+  });
+
+  test("a request has no cookies, cache or redirects, and an abort fails its body", async () => {
+    mockFetch.mockResolvedValue({ status: 200, body: new ReadableStream() });
+    const controller = new AbortController();
+    const { body } = await startPlatform().fetch("https://a.test", { signal: controller.signal });
+    expect(mockFetch.mock.calls[0]?.[1]).toMatchObject({
+      credentials: "omit",
+      redirect: "error",
+      headers: { "Cache-Control": "no-store" },
+    });
+    const reading = body?.getReader().read();
+    controller.abort();
+    await expect(reading).rejects.toThrow(/aborted/);
+  });
+});

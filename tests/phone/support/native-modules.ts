@@ -1,0 +1,40 @@
+import { jest } from "@jest/globals";
+
+jest.mock("../../../node_modules/expo-file-system/src/ExpoFileSystem", () => ({
+  __esModule: true,
+  default: require("./native-files").fileSystem(),
+}));
+jest.mock("../../../node_modules/expo-file-system/src/legacy/ExponentFileSystem", () => ({
+  __esModule: true,
+  default: require("./native-files").legacyFileSystem(),
+}));
+jest.unmock("expo-file-system/legacy");
+
+const mockSecrets = new Map<string, string>();
+jest.mock("expo-secure-store/build/ExpoSecureStore", () => ({
+  __esModule: true,
+  default: {
+    getValueWithKeyAsync: async (name: string) => mockSecrets.get(name) ?? null,
+    setValueWithKeyAsync: async (secret: string, name: string) => mockSecrets.set(name, secret),
+    deleteValueWithKeyAsync: async (name: string) => mockSecrets.delete(name),
+  },
+}));
+jest.mock("expo-crypto", () => ({
+  randomUUID: () => require("node:crypto").randomUUID(),
+  getRandomValues: (bytes: Uint8Array) => require("node:crypto").randomFillSync(bytes),
+}));
+jest.mock("react-native-worklets", () => require("react-native-worklets/src/mock"));
+jest.mock("react-native-keyboard-controller", () =>
+  require("react-native-keyboard-controller/jest"),
+);
+jest.mock(
+  "react-native-safe-area-context",
+  () => require("react-native-safe-area-context/jest/mock").default,
+);
+jest.mock("react-native/Libraries/Components/TextInput/TextInput", () => {
+  const field = jest.requireActual<{ default: { prototype: object } }>(
+    "@react-native/jest-preset/jest/mocks/TextInput",
+  ).default;
+  Object.assign(field.prototype, { setSelection: jest.fn() }); // the preset leaves it out
+  return { __esModule: true, default: field };
+});
