@@ -3,10 +3,10 @@ import { runningApp } from "@/application/running-app";
 import type { AppState } from "@/application/state";
 import type { AppActions } from "@/application/store";
 
-/** Reads one value of the app's state and draws again when it changes. Never build a new one here. */
+/** Selects one value of the store. The selector must not build a new object or array. */
 export function useAppStore<Value>(select: (state: AppState & AppActions) => Value): Value {
   return useStore(runningApp, select);
 }
 
-/** The state at this very moment, for handlers that run after something was awaited. */
+/** The latest state, for handlers that continue after an `await`. */
 export const currentState = runningApp.getState;

@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/manifest";
 import { withAppFiles } from "../support/app-files";
-import { button, field, radio, tab, tells } from "../support/author";
+import { button, expectToast, field, radio, tab } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { fillDisk, holdDisk } from "../support/page-disk";
 import { smallBook } from "../support/small-book";
@@ -66,20 +66,20 @@ describe("the plot stages of a short story", () => {
     await field(page, "剧情结构名称").fill(" 剧情设计 ");
     await field(page, "剧情结构说明").fill("写清每次反转。");
     await button(page, "保存").click();
-    await tells(page, "错误：剧情结构“剧情设计”已经存在。");
+    await expectToast(page, "错误：剧情结构“剧情设计”已经存在。");
     expect(await field(page, "剧情结构说明").inputValue()).toBe("写清每次反转。");
     await field(page, "剧情结构名称").fill(" 反转设计 ");
     await button(page, "保存").click();
-    await tells(page, "成功：剧情结构已创建。");
+    await expectToast(page, "成功：剧情结构已创建。");
 
     await button(page, "上移反转设计").click();
-    await tells(page, "成功：剧情结构顺序已更新。");
+    await expectToast(page, "成功：剧情结构顺序已更新。");
     await toggle(page, "关闭导语设计").click();
-    await tells(page, "成功：已关闭该剧情结构。");
+    await expectToast(page, "成功：已关闭该剧情结构。");
     await button(page, "删除大纲").click();
     await page.getByText("“大纲”及对应 Markdown 内容会被永久删除，此操作无法撤销。").waitFor();
     await button(page, "删除").click();
-    await tells(page, "成功：剧情结构已删除。");
+    await expectToast(page, "成功：剧情结构已删除。");
 
     await page.keyboard.press("Escape"); // closes the structure, and not the drawer below it
     await page.getByRole("button", { name: /^剧情(，|$)/ }).click();
@@ -106,11 +106,11 @@ describe("the plot stages of a short story", () => {
     await toggle(page, "启用导语设计").waitFor();
 
     await toggle(page, "关闭剧情设计").click();
-    await tells(page, "错误：至少需要保留一个启用的剧情结构项。");
+    await expectToast(page, "错误：至少需要保留一个启用的剧情结构项。");
     expect(await toggle(page, "关闭剧情设计").isChecked()).toBe(true);
     await button(page, "删除剧情设计").click();
     await button(page, "删除").click();
-    await tells(page, "错误：请先启用其他剧情结构，再删除当前项。");
+    await expectToast(page, "错误：请先启用其他剧情结构，再删除当前项。");
     await button(page, "编辑剧情设计").waitFor();
   });
 });
@@ -127,7 +127,7 @@ test("the structure can't be left while a change is being saved", async () => {
   await page.mouse.click(5, 5);
   await page.goBack();
   await freeDisk();
-  await tells(page, "成功：剧情结构顺序已更新。");
+  await expectToast(page, "成功：剧情结构顺序已更新。");
   await page.goBack();
   await tab(page, "剧情结构管理").waitFor({ state: "detached" });
   await button(page, "雨夜来客更多操作").waitFor();
@@ -160,7 +160,7 @@ describe("the characters of a short story", () => {
     const device = await deviceWithBook();
     const page = await openStructure(device);
     await convert(page, "条目样式");
-    await tells(page, "成功：人物结构样式已转换。");
+    await expectToast(page, "成功：人物结构样式已转换。");
     await button(page, "编辑人物设定").waitFor();
     const list = await storedBook(device, page);
     expect(list.texts).toMatchObject({ 概览: "", 人物设定: CHARACTERS });
@@ -171,25 +171,25 @@ describe("the characters of a short story", () => {
       await field(again, "人物条目名称").fill(name);
       await button(again, "保存").click();
     }
-    await tells(again, "错误：人物条目“anna”已经存在。");
+    await expectToast(again, "错误：人物条目“anna”已经存在。");
     expect(await field(again, "人物条目名称").inputValue()).toBe("anna");
     await button(again, "取消").click();
     await button(again, "上移Anna").click();
-    await tells(again, "成功：人物条目顺序已更新。");
+    await expectToast(again, "成功：人物条目顺序已更新。");
     await convert(again, "文本样式");
-    await tells(again, "成功：人物结构样式已转换。");
+    await expectToast(again, "成功：人物结构样式已转换。");
     const text = await storedBook(device, again);
     expect(text.texts.人物设计).toBe(`# Anna\n\n# 人物设定\n\n${CHARACTERS.trim()}`);
   });
 
-  test("are drawn near the view of a long list, which stays in place for an edit", async () => {
+  test("are virtualized in a long list, which keeps its scroll position during an edit", async () => {
     const page = await openStructure(await deviceWithBook(bookWithCharacters(200)));
     const edit = button(page, "编辑人物 40");
     while ((await edit.count()) === 0) await button(page, /^编辑/).last().scrollIntoViewIfNeeded();
     await edit.click();
     const place = await edit.boundingBox();
     await field(page, "人物条目名称").press("Enter");
-    await tells(page, "成功：人物条目已更新。");
+    await expectToast(page, "成功：人物条目已更新。");
     await expect.poll(() => edit.evaluate((it) => it === document.activeElement)).toBe(true);
     expect(await edit.boundingBox()).toEqual(place);
     expect(await button(page, /^编辑/).count()).toBeLessThan(80);
@@ -226,7 +226,7 @@ describe("the characters of a short story", () => {
     const page = await openStructure(device);
     if (to === "文本样式") {
       await convert(page, "条目样式");
-      await tells(page, "成功：人物结构样式已转换。");
+      await expectToast(page, "成功：人物结构样式已转换。");
     }
     await stopBeforeWriting(page, file);
     await convert(page, to);
@@ -237,12 +237,12 @@ describe("the characters of a short story", () => {
     const restarted = await openStructure(device);
     const inList = (await button(restarted, "编辑人物设定").count()) > 0;
     await convert(restarted, inList ? "文本样式" : "条目样式");
-    await tells(restarted, "成功：人物结构样式已转换。");
+    await expectToast(restarted, "成功：人物结构样式已转换。");
     const { texts: converted } = await storedBook(device, restarted);
     expect(Object.values(converted).join("\n")).toContain(CHARACTERS.trim());
   });
 
-  /** The disk answers nothing more once this file is to get its text. */
+  /** Makes all writes hang from the first write of this file on. */
   async function stopBeforeWriting(page: Page, file: string): Promise<void> {
     await page.evaluate((name) => {
       const put = IDBObjectStore.prototype.put;
@@ -259,7 +259,7 @@ describe("the characters of a short story", () => {
 });
 
 describe("the writing context of a work", () => {
-  test("stays as typed when the disk is full, and is saved when there is room again", async () => {
+  test("stays as typed when the disk is full, and is saved once there is space again", async () => {
     const device = await deviceWithBook();
     const limit = 10_000;
     await withAppFiles(device, (files) =>
@@ -267,7 +267,7 @@ describe("the writing context of a work", () => {
     );
     const page = await openStructure(device);
     await tab(page, "短篇上下文").click();
-    await tells(page, "提醒：短篇上下文过长，当前只显示前 10000 个字符。");
+    await expectToast(page, "提醒：短篇上下文过长，当前只显示前 10000 个字符。");
     const text = field(page, "短篇上下文内容");
     expect(await text.inputValue()).toBe("雨".repeat(limit));
     expect(await button(page, "保存短篇上下文").isDisabled()).toBe(true);
@@ -278,14 +278,14 @@ describe("the writing context of a work", () => {
     const longest = "😀".repeat(limit);
     await text.fill(longest);
 
-    const makeRoom = await fillDisk(page);
+    const restoreWrites = await fillDisk(page);
     await button(page, "保存短篇上下文").click();
-    await tells(page, "错误：无法写入本地工作区文件。");
+    await expectToast(page, "错误：无法写入本地工作区文件。");
     expect(await text.inputValue()).toBe(longest);
 
-    await makeRoom();
+    await restoreWrites();
     await button(page, "保存短篇上下文").click();
-    await tells(page, "成功：短篇上下文已保存。");
+    await expectToast(page, "成功：短篇上下文已保存。");
     await page.close();
     const stored = await withAppFiles(device, (files) => files.readText(`${BOOK}/AGENTS.md`));
     expect(stored).toBe(longest);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
-import { button, createWork, openApp, radio, tells } from "../support/author";
+import { button, createWork, expectToast, openApp, radio } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -21,63 +21,67 @@ async function openNovel(chapter: number, novel = NOVEL): Promise<Page> {
 const directory = (page: Page) => button(page, /^本书目录，/);
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
 
-/** Waits until the trail reads like that. */
-const leadsTo = (page: Page, ...places: readonly string[]) =>
+/** Waits until the breadcrumb shows these labels. */
+const expectTrail = (page: Page, ...labels: readonly string[]) =>
   expect
     .poll(() => button(page, /^(切换空间|切换作品|本书目录|切换章节文档)，/).allTextContents(), {
       timeout: 30_000,
     })
-    .toEqual(places);
+    .toEqual(labels);
 
 describe("the breadcrumb", () => {
   test("leads to every text and work, with what was typed saved before", async () => {
     const page = await openNovel(7);
     await createWork(page, "短篇", "雨夜来客");
-    await leadsTo(page, "创作空间", "雨夜来客", "导语", "正文");
+    await expectTrail(page, "创作空间", "雨夜来客", "导语", "正文");
 
     const text = page.getByRole("textbox", { name: /Markdown 文本$/ });
     await text.click();
     await page.keyboard.type("他推开门。");
     await button(page, "切换章节文档，当前为正文").click();
     await radio(page, "人物状态，导语").click();
-    await leadsTo(page, "创作空间", "雨夜来客", "导语", "人物状态");
+    await expectTrail(page, "创作空间", "雨夜来客", "导语", "人物状态");
     await directory(page).click();
     expect(await radio(page, "导语").getAttribute("aria-checked")).toBe("true");
     await radio(page, "导语").click();
-    await leadsTo(page, "创作空间", "雨夜来客", "导语", "正文");
+    await expectTrail(page, "创作空间", "雨夜来客", "导语", "正文");
     expect(await text.inputValue()).toBe("他推开门。");
 
     await button(page, "切换作品，当前为雨夜来客").click();
     await radio(page, "守塔人，长篇").click();
-    await leadsTo(page, "创作空间", "守塔人", "设定 1");
+    await expectTrail(page, "创作空间", "守塔人", "设定 1");
     await button(page, "切换空间，当前为创作空间").click();
     await button(page, "创作空间，2 部作品").click();
     await button(page, "返回上一级").click();
     await button(page, "创作空间，2 部作品").click();
     await radio(page, "雨夜来客，短篇").click();
-    await leadsTo(page, "创作空间", "雨夜来客", "人物设计");
+    await expectTrail(page, "创作空间", "雨夜来客", "人物设计");
   });
 
-  test("cuts a very long title, and none of the short ones beside it", async () => {
+  test("truncates a very long title, and none of the short ones beside it", async () => {
     const page = await openApp(await browser.newDevice({ width: 360, height: 640 }));
     const title = "守塔人写给远方的信".repeat(10);
     await createWork(page, "短篇", title);
-    await leadsTo(page, "创作空间", title, "导语", "正文");
-    const isCut = (label: string) =>
+    await expectTrail(page, "创作空间", title, "导语", "正文");
+    const isTruncated = (label: string) =>
       button(page, /^(切换|本书目录)/)
         .getByText(label, { exact: true })
         .evaluate(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
-    expect(await Promise.all([title, "导语", "正文"].map(isCut))).toEqual([true, false, false]);
+    expect(await Promise.all([title, "导语", "正文"].map(isTruncated))).toEqual([
+      true,
+      false,
+      false,
+    ]);
   });
 
-  test("opens the directory of a long novel at the present chapter, and draws what is near", async () => {
+  test("opens the directory of a long novel at the present chapter, and renders only nearby rows", async () => {
     const page = await openNovel(2895, generatedNovel());
     await directory(page).click();
     await expect.poll(() => focused(page)).toBe("第 2895 章");
     const rows = page.getByTestId(/^conversation-stage-tree-node-/);
     expect(await rows.count()).toBeLessThan(80);
 
-    // A key leads only to a row that is drawn, and a busy machine draws slower than a test types.
+    // Arrow keys reach only rendered rows, and the list renders in batches, so wait for the target.
     const walkDown = async (steps: number, title: string, count = "") => {
       await rows.getByText(title, { exact: true }).first().waitFor({ state: "attached" });
       for (let step = 0; step < steps; step += 1) await page.keyboard.press("ArrowDown");
@@ -104,13 +108,13 @@ describe("a chapter", () => {
     await radio(page, "剧情点 5").click();
     await page.getByText("主剧情点：剧情点 4 → 剧情点 5").waitFor();
     await button(page, "保存").click();
-    await tells(page, "成功：章节修改已保存。");
+    await expectToast(page, "成功：章节修改已保存。");
 
-    await leadsTo(page, "创作空间", "守塔人", "雨夜");
+    await expectTrail(page, "创作空间", "守塔人", "雨夜");
     await button(page, "打开导航").click();
     await page.getByRole("dialog", { name: "导航" }).getByText("雨夜", { exact: true }).waitFor();
     await page.reload();
-    await leadsTo(page, "创作空间", "守塔人", "雨夜");
+    await expectTrail(page, "创作空间", "守塔人", "雨夜");
     await button(page, "更多操作").click();
     await page.getByRole("menuitem", { name: "修改" }).click();
     await button(page, "选择章卡的主剧情点").getByText("剧情点 5").waitFor();
@@ -126,13 +130,13 @@ describe("a chapter", () => {
       )
       .waitFor();
     await button(page, "取消").click();
-    await leadsTo(page, "创作空间", "守塔人", "第 7 章");
+    await expectTrail(page, "创作空间", "守塔人", "第 7 章");
 
     await button(page, "更多操作").click();
     await page.getByRole("menuitem", { name: "删除" }).click();
     await button(page, "确认删除").click();
-    await tells(page, "成功：章节已删除。");
-    await leadsTo(page, "创作空间", "守塔人", "设定 1");
+    await expectToast(page, "成功：章节已删除。");
+    await expectTrail(page, "创作空间", "守塔人", "设定 1");
     expect(await button(page, "更多操作").count()).toBe(0);
     await page.reload();
     await directory(page).click();

@@ -7,7 +7,7 @@ import type { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import type { DeviceFiles, SecretStore } from "@/platform/platform";
 import { browserForTests } from "../support/browser";
 import { findChromium } from "../support/chromium";
-import { testDeviceFiles } from "../support/device-contract";
+import { testTransactionalFiles } from "../support/device-contract";
 import { inPage } from "../support/in-page";
 
 const browser = browserForTests();
@@ -33,19 +33,19 @@ async function openTab(device: BrowserContext): Promise<Tab> {
   };
 }
 
-testDeviceFiles("in a browser", async (room) => {
+testTransactionalFiles("in a browser", async (quota) => {
   const device = await browser.newDevice();
   const { page, files } = await openTab(device);
   const debug = await device.newCDPSession(page);
-  if (room !== undefined) {
+  if (quota !== undefined) {
     const { origin } = new URL(page.url());
-    await debug.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: room });
+    await debug.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: quota });
   }
   return {
     files,
     killAndRestart: async () => {
       const dead = page.waitForEvent("crash");
-      debug.send("Page.crash").catch(() => {}); // nobody is left to answer
+      debug.send("Page.crash").catch(() => {}); // the crashed page never replies
       await dead;
       return (await openTab(device)).files;
     },
@@ -53,7 +53,7 @@ testDeviceFiles("in a browser", async (room) => {
 });
 
 describe("a browser", () => {
-  test("lets only one tab in, and the next one when that is gone", async () => {
+  test("gives the workspace to one tab, and to the next once that is closed", async () => {
     const device = await browser.newDevice();
     const first = await openTab(device);
     await first.files.writeText("chapter.md", "第一个窗口");
@@ -70,7 +70,7 @@ describe("a browser", () => {
     expect(await third.files.readText("chapter.md")).toBe("第一个窗口");
   });
 
-  test("keeps a long text through moves, and no longer than its file", async () => {
+  test("keeps a long text through moves, and frees its chunks with the file", async () => {
     const { page, files } = await openTab(await browser.newDevice());
     const [old, fresh] = ["旧", "新"].map((end) => `${"长😀".repeat(400_000)}${end}`) as [
       string,
@@ -78,7 +78,7 @@ describe("a browser", () => {
     ];
     await files.writeText("book/index.json", old);
     expect((await files.readText("book/index.json")) === old).toBe(true);
-    await files.writeText("book/staged", fresh); // of the same pieces, but for the last
+    await files.writeText("book/staged", fresh); // shares all chunks but the last
     await files.move("book/staged", "book/index.json");
     await files.move("book", "shelf/book");
     await files.delete("nothing");
@@ -95,7 +95,7 @@ describe("a browser", () => {
     expect(left).toBe(0);
   });
 
-  test("finds the texts that its first database kept", async () => {
+  test("reads the files of database version 1", async () => {
     const device = await browser.newDevice();
     const page = await device.newPage();
     await page.goto(`${inject("sources")}/tests/support/blank.html`);
@@ -113,13 +113,28 @@ describe("a browser", () => {
     expect((await files.readText("b.md")) === "旧".repeat(200_000)).toBe(true);
   });
 
-  test("tells the app when its page goes away", async () => {
+  test("reports the background state when its page unloads", async () => {
     const { page } = await openTab(await browser.newDevice());
     const lifecycle = inPage<Lifecycle>(page, DEVICE, "lifecycle");
     await lifecycle.keepLastState();
     expect(await lifecycle.lastState()).toBeNull();
     await page.reload();
     expect(await lifecycle.lastState()).toBe("background");
+  });
+
+  test("reads a secret whose key is lost as absent, and can replace it", async () => {
+    const { page, secrets } = await openTab(await browser.newDevice());
+    await secrets.set("model", "old");
+    await page.evaluate(`new Promise((deleted) => {
+      indexedDB.open("quillmere").onsuccess = ({ target }) => {
+        const change = target.result.transaction("secrets", "readwrite");
+        change.objectStore("secrets").delete(0);
+        change.oncomplete = () => deleted();
+      };
+    })`);
+    expect(await secrets.get("model")).toBeNull();
+    await secrets.set("model", "new");
+    expect(await secrets.get("model")).toBe("new");
   });
 
   test("keeps secrets over a restart, and nowhere on its disk in the clear", async () => {
@@ -133,8 +148,10 @@ describe("a browser", () => {
     await tab.secrets.delete("gone");
     await before.close();
 
-    expect(await holds(disk, "a plain note"), "a text can be found on this disk").toBe(true);
-    expect(await holds(disk, secret)).toBe(false);
+    expect(await folderContains(disk, "a plain note"), "a text can be found on this disk").toBe(
+      true,
+    );
+    expect(await folderContains(disk, secret)).toBe(false);
 
     const after = await startOn(disk);
     const { secrets } = await openTab(after);
@@ -149,7 +166,7 @@ function startOn(disk: string): Promise<BrowserContext> {
   return chromium.launchPersistentContext(disk, { executablePath: findChromium() });
 }
 
-async function holds(folder: string, text: string): Promise<boolean> {
+async function folderContains(folder: string, text: string): Promise<boolean> {
   const forms = [Buffer.from(text, "latin1"), Buffer.from(text, "utf16le")];
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;

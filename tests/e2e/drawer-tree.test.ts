@@ -66,11 +66,11 @@ interface Point {
   readonly y: number;
 }
 
-/** The middle of a row, once the drawer stands still. Trying to hover over it would scroll the list. */
+/** The centre of a row, once the drawer has stopped moving. `hover` would scroll the list. */
 async function middleOf(row: Locator): Promise<Point> {
   const measure = async () => {
     const box = await row.boundingBox();
-    if (!box) throw new Error("The row is not drawn.");
+    if (!box) throw new Error("The row is not rendered.");
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   };
   let before = await measure();
@@ -82,7 +82,7 @@ async function middleOf(row: Locator): Promise<Point> {
   }
 }
 
-test("a novel of 3,000 chapters opens on its open one, and draws only what is near", async () => {
+test("a novel of 3,000 chapters opens at the current chapter, and renders only nearby rows", async () => {
   const novel = generatedNovel({ volumes: 20, characters: 0, recorded: 2890 });
   const page = await openApp(await deviceWithNovel(novel, 2900));
   const offCentre = async (n: number) => {
@@ -90,7 +90,7 @@ test("a novel of 3,000 chapters opens on its open one, and draws only what is ne
     return Math.abs(works.y - (await middleOf(chapter(page, n))).y);
   };
   await expect.poll(() => offCentre(2900)).toBeLessThan(2);
-  expect(await chapter(page, 2900).getAttribute("aria-selected")).toBe("true");
+  expect(await chapter(page, 2900).getAttribute("aria-current")).toBe("true");
 
   const rows = page.getByTestId(/^workspace-tree-node-/);
   expect(await rows.count()).toBeLessThan(60);
@@ -104,15 +104,15 @@ test("a novel of 3,000 chapters opens on its open one, and draws only what is ne
   await page.mouse.wheel(0, -98 * 44);
   await chapter(page, 2901).click();
   await drawer(page).waitFor({ state: "detached" });
-  const built = await watchBuiltRows(page);
+  const mounted = await watchMountedRows(page);
   await openDrawer(page);
-  expect(await chapter(page, 2901).getAttribute("aria-selected")).toBe("true");
+  expect(await chapter(page, 2901).getAttribute("aria-current")).toBe("true");
   await expect.poll(() => offCentre(2901)).toBeLessThan(2);
-  expect(await built.evaluate((names) => names.length)).toBeLessThan(60); // each of them once
+  expect(await mounted.evaluate((names) => names.length)).toBeLessThan(60); // each of them once
 });
 
-/** The names of the rows that are built from now on, even for a single frame. */
-function watchBuiltRows(page: Page) {
+/** Records the labels of all rows mounted from now on, even for a single frame. */
+function watchMountedRows(page: Page) {
   return page.evaluateHandle(() => {
     const names: (string | null)[] = [];
     new MutationObserver((changes) => {
@@ -127,8 +127,6 @@ function watchBuiltRows(page: Page) {
 }
 
 describe("chapters", () => {
-  // The app takes 400 ms for a long press, and its timer may be late.
-  const LONG_PRESS_MS = 600;
   // Two chapters are in the ledger.
   const novel = generatedNovel({ chapters: 40, volumes: 1, characters: 0, recorded: 2 });
 
@@ -136,16 +134,24 @@ describe("chapters", () => {
     const rows = await page.getByTestId(/^workspace-reorder-row-/).allTextContents();
     return rows.slice(0, 6).map((label) => Number(label.match(/\d+/)?.[0]));
   };
-  const tells = async (page: Page, message: string) => {
+  const expectToastAndItsEnd = async (page: Page, message: string) => {
     const toast = page.getByRole("alert", { name: message });
     await toast.waitFor();
     await toast.waitFor({ state: "detached" });
   };
 
+  /** A long press either starts a drag, which locks the drawer's scrolling, or shows a refusal. */
+  const waitForLongPress = (page: Page) =>
+    page.waitForFunction(() => {
+      const works = document.querySelector('[data-testid="drawer-works"]');
+      const isDragging = works !== null && getComputedStyle(works).overflowY === "hidden";
+      return isDragging || document.querySelector('[role="alert"]') !== null;
+    });
+
   async function dragByMouse(page: Page, from: Point, to: Point): Promise<void> {
     await page.mouse.move(from.x, from.y);
     await page.mouse.down();
-    await page.waitForTimeout(LONG_PRESS_MS);
+    await waitForLongPress(page);
     await page.mouse.move(to.x, to.y, { steps: 5 });
     await page.mouse.up();
   }
@@ -155,7 +161,7 @@ describe("chapters", () => {
     const touch = (type: "touchStart" | "touchMove" | "touchEnd", at?: Point) =>
       debug.send("Input.dispatchTouchEvent", { type, touchPoints: at ? [at] : [] });
     await touch("touchStart", from);
-    await page.waitForTimeout(LONG_PRESS_MS);
+    await waitForLongPress(page);
     for (const share of [0.2, 0.4, 0.6, 0.8, 1]) {
       await touch("touchMove", { x: from.x, y: from.y + share * (to.y - from.y) });
     }
@@ -171,7 +177,7 @@ describe("chapters", () => {
       await middleOf(chapter(page, 5)),
       above(await middleOf(chapter(page, 3))),
     );
-    await tells(page, "成功：顺序已保存。");
+    await expectToastAndItsEnd(page, "成功：顺序已保存。");
     expect(await order(page)).toEqual([1, 2, 5, 3, 4, 6]);
 
     await dragByFinger(
@@ -179,7 +185,7 @@ describe("chapters", () => {
       await middleOf(chapter(page, 6)),
       above(await middleOf(chapter(page, 3))),
     );
-    await tells(page, "成功：顺序已保存。");
+    await expectToastAndItsEnd(page, "成功：顺序已保存。");
     expect(await order(page)).toEqual([1, 2, 5, 6, 3, 4]);
 
     await page.reload();
@@ -187,17 +193,17 @@ describe("chapters", () => {
     expect(await order(page)).toEqual([1, 2, 5, 6, 3, 4]);
   });
 
-  test("are carried beyond the view by a hand that rests at its edge", async () => {
+  test("auto-scroll the list when dragged to its edge", async () => {
     const page = await openApp(await deviceWithNovel(novel, 3));
     const from = await middleOf(chapter(page, 4));
     const works = await page.getByTestId("drawer-works").boundingBox();
     await page.mouse.move(from.x, from.y);
     await page.mouse.down();
-    await page.waitForTimeout(LONG_PRESS_MS);
+    await waitForLongPress(page);
     await page.mouse.move(from.x, (works?.y ?? 0) + (works?.height ?? 0) - 20, { steps: 3 });
     await chapter(page, 35).waitFor();
     await page.mouse.up();
-    await tells(page, "成功：顺序已保存。");
+    await expectToastAndItsEnd(page, "成功：顺序已保存。");
     await page.mouse.wheel(0, -10_000);
     expect(await order(page)).toEqual([1, 2, 3, 5, 6, 7]);
   });
@@ -207,12 +213,12 @@ describe("chapters", () => {
     await chapter(page, 3).focus();
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Alt+ArrowDown");
-    await tells(page, "成功：顺序已保存。");
+    await expectToastAndItsEnd(page, "成功：顺序已保存。");
     expect(await order(page)).toEqual([1, 2, 3, 5, 4, 6]);
     await chapter(page, 4).and(page.locator(":focus")).waitFor();
   });
 
-  test("stand in their new order while it is saved, and go back when that fails", async () => {
+  test("show their new order while it is saved, and go back when that fails", async () => {
     const page = await openApp(await deviceWithNovel(novel, 3));
     await fillDisk(page);
     const freeDisk = await holdDisk(page);
@@ -233,20 +239,20 @@ describe("chapters", () => {
       await middleOf(chapter(page, 4)),
       above(await middleOf(chapter(page, 1))),
     );
-    await tells(page, refusal);
+    await expectToastAndItsEnd(page, refusal);
     await dragByMouse(page, await middleOf(chapter(page, 1)), await middleOf(chapter(page, 4)));
-    await tells(page, refusal);
+    await expectToastAndItsEnd(page, refusal);
     await chapter(page, 3).press("Alt+ArrowUp");
-    await tells(page, refusal);
+    await expectToastAndItsEnd(page, refusal);
     expect(await order(page)).toEqual([1, 2, 3, 4, 5, 6]);
   });
 
-  test("are not opened by a long press that goes nowhere", async () => {
+  test("are not opened by a long press without a drag", async () => {
     const page = await openApp(await deviceWithNovel(novel, 3));
     const row = await middleOf(chapter(page, 5));
     await dragByMouse(page, row, row);
     await dragByFinger(page, row, row);
-    expect(await chapter(page, 3).getAttribute("aria-selected")).toBe("true");
+    expect(await chapter(page, 3).getAttribute("aria-current")).toBe("true");
     await chapter(page, 5).click();
     await drawer(page).waitFor({ state: "detached" });
   });

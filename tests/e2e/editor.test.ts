@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
-import { button, manuscript, tells } from "../support/author";
+import { button, expectToast, manuscript } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -31,13 +31,13 @@ async function openText(text: string, open = SECOND): Promise<Page> {
   return page;
 }
 
-/** Taps behind the last letter, as one who goes on writing. */
-async function goOn(page: Page): Promise<void> {
+/** Starts editing at the end of the text. */
+async function focusAtEnd(page: Page): Promise<void> {
   await manuscript(page).click();
   await page.keyboard.press("Control+End");
 }
 
-/** Chooses a word from pinyin, letter by letter, as an input method does. */
+/** Types pinyin through an IME composition and commits the word. */
 async function compose(page: Page, pinyin: string, word: string): Promise<void> {
   const debug = await page.context().newCDPSession(page);
   for (let end = 1; end <= pinyin.length; end += 1) {
@@ -50,7 +50,7 @@ async function compose(page: Page, pinyin: string, word: string): Promise<void> 
 describe("writing", () => {
   test("keeps every letter, however fast it comes, over a reload", async () => {
     const page = await openText("夜里。");
-    await goOn(page);
+    await focusAtEnd(page);
     const letters = Array.from({ length: 400 }, (_, at) => (at % 7 ? at % 10 : "\n")).join("");
     await page.keyboard.type(letters);
     await compose(page, "tatuikaimen", "他推开门。");
@@ -61,9 +61,9 @@ describe("writing", () => {
     expect(await written(page)).toBe(`夜里。${letters}他推开门。`);
   });
 
-  test("goes back and forth in the steps in which it was done", async () => {
+  test("undoes and redoes in the steps in which it was typed", async () => {
     const page = await openText("夜里。");
-    await goOn(page);
+    await focusAtEnd(page);
     await page.keyboard.type("abc");
     await compose(page, "tatuikaimen", "他推开门。");
     await page.keyboard.press("Enter");
@@ -85,12 +85,12 @@ describe("writing", () => {
     expect(await button(page, "还原").isDisabled()).toBe(true);
   });
 
-  test("takes back a run of letters at once, and the caret with it", async () => {
+  test("undoes a run of typing in one step, and restores the caret", async () => {
     const page = await openText("夜里。\n门开着。");
     const caret = () =>
       manuscript(page).evaluate((area) => (area as HTMLTextAreaElement).selectionStart);
-    await goOn(page);
-    // As a hand types: with a drawing between two keys.
+    await focusAtEnd(page);
+    // With a delay, so that a frame is painted between two keys.
     for (const key of ["Home", ..."abcd", "Backspace", "Backspace", "Backspace"]) {
       await page.keyboard.press(key, { delay: 40 });
     }
@@ -102,6 +102,24 @@ describe("writing", () => {
       expect(await written(page)).toBe(text);
       expect(await caret()).toBe(position);
     }
+  });
+
+  test.each([
+    ["at the end of the text", "Control+End"],
+    ["in the middle of it", "Control+Home"],
+  ])("keeps space below the line being typed %s", async (_, key) => {
+    const page = await openText("雨还在下。\n".repeat(60));
+    await manuscript(page).click();
+    await page.keyboard.press(key);
+    await page.keyboard.type(`${"\n".repeat(30)}x`);
+    const linesBelowCaret = () =>
+      manuscript(page).evaluate((area: HTMLTextAreaElement) => {
+        const { lineHeight, paddingTop } = getComputedStyle(area);
+        const line = area.value.slice(0, area.selectionEnd).split("\n").length;
+        const visibleEnd = area.scrollTop + area.clientHeight - Number.parseFloat(paddingTop);
+        return visibleEnd / Number.parseFloat(lineHeight) - line;
+      });
+    await expect.poll(linesBelowCaret).toBeGreaterThan(1.5);
   });
 
   test("begins with a tap, and not with a swipe", async () => {
@@ -119,21 +137,21 @@ describe("writing", () => {
     await expect.poll(tap, { timeout: 30_000 }).toBe("text");
   });
 
-  test("goes on where it was after a look into another window", async () => {
+  test("continues after the window loses and regains the focus", async () => {
     const page = await openText("夜里。");
-    await goOn(page);
-    // A window that goes to the back tells its field so, and keeps it as the one with the focus.
+    await focusAtEnd(page);
+    // When a window loses focus, its field gets a blur event but stays the active element.
     await manuscript(page).dispatchEvent("focusout");
     await page.evaluate(() => new Promise(requestAnimationFrame));
     await page.keyboard.type("x");
     expect(await written(page)).toBe("夜里。x");
   });
 
-  test("tells of a save that failed, on a narrow phone too, and loses nothing by it", async () => {
+  test("shows a failed save, on a narrow phone too, and loses nothing by it", async () => {
     const long = "雨".repeat(12_345);
     const page = await openText(long);
     await page.setViewportSize({ width: 360, height: 740 });
-    const makeRoom = await page.evaluateHandle(() => {
+    const restoreWrites = await page.evaluateHandle(() => {
       const { put } = IDBObjectStore.prototype;
       IDBObjectStore.prototype.put = () => {
         throw new DOMException("The disk is full.", "QuotaExceededError");
@@ -142,7 +160,7 @@ describe("writing", () => {
         IDBObjectStore.prototype.put = put;
       };
     });
-    await goOn(page);
+    await focusAtEnd(page);
     await page.keyboard.type("x");
     await page.getByRole("status", { name: "文档保存失败" }).waitFor();
     const count = page.getByLabel("12346 个字符");
@@ -153,22 +171,22 @@ describe("writing", () => {
     await button(page, /^本书目录，/).click();
     await page.getByRole("radio", { name: "第 1 章" }).click();
     await page.getByRole("dialog").waitFor({ state: "detached" });
-    await goOn(page);
+    await focusAtEnd(page);
     expect(await written(page)).toBe(`${long}x`); // the chapter is not left
 
-    await makeRoom.evaluate((now) => now());
+    await restoreWrites.evaluate((now) => now());
     await page.keyboard.type("y");
     await saved(page);
     await page.reload();
     expect(await written(page)).toBe(`${long}xy`);
   });
 
-  test("takes 50,000 pasted letters at once, and back at once", async () => {
+  test("pastes 50,000 characters, and undoes that in one step", async () => {
     const page = await openText("夜里。\r\n门开着。");
     const pasted = "他推开门，屋里没有人。\n\n".repeat(4000).slice(0, 50_000);
     await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
     await page.evaluate((text) => navigator.clipboard.writeText(text), pasted);
-    await goOn(page);
+    await focusAtEnd(page);
     await page.keyboard.press("Control+v");
     expect(await written(page)).toBe(`夜里。\n门开着。${pasted}`);
     await page.keyboard.press("Control+z");
@@ -201,14 +219,14 @@ describe("find and replace", () => {
     await button(page, "撤销").click();
 
     await button(page, "全部替换").click();
-    await tells(page, "成功：已替换 3 处文字");
+    await expectToast(page, "成功：已替换 3 处文字");
     await result(page, "无结果");
     expect(await written(page)).toBe("林周来了。林周坐下。林周不说话。");
     await button(page, "撤销").click();
     expect(await written(page)).toBe("林舟来了。林舟坐下。林舟不说话。");
   });
 
-  test("step on with every Enter, and paint each match where it stands", async () => {
+  test("advance with every Enter, and highlight each match at its position", async () => {
     const lines = "雨还在下。\r\n他没有回头。\r门开着。\n".repeat(50);
     const page = await openText(`林舟${lines}林舟${lines}林舟`);
     await button(page, "查找").click();
@@ -233,7 +251,7 @@ describe("find and replace", () => {
     return place.offsetNode.value.slice(place.offset, place.offset + 2);
   }
 
-  test("take every sign as it stands", async () => {
+  test("treat special characters literally", async () => {
     const page = await openText("a.b\\c");
     await button(page, "替换").click();
     for (const [query, replacement, text] of [
@@ -247,13 +265,13 @@ describe("find and replace", () => {
   });
 });
 
-describe("the place in the text", () => {
+describe("the reading position", () => {
   const LONG = Array.from(
     { length: 300 },
     (_, at) => `第 ${at + 1} 段。${"雨还在下，他没有回头。".repeat(1 + (at % 4))}`,
   ).join("\n\n");
 
-  /** Which paragraph stands in the middle of the page. */
+  /** The number of the paragraph in the middle of the page. */
   const paragraph = (page: Page) =>
     page.evaluate(() => {
       const place = document.caretPositionFromPoint(200, 520);

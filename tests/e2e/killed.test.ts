@@ -2,26 +2,26 @@ import type { BrowserContext } from "playwright-core";
 import { expect, inject, test } from "vitest";
 import type { AppWithoutScreens } from "../support/app.page";
 import { browserForTests } from "../support/browser";
-import { DEEDS, expectedOf } from "../support/deeds";
-import type { DeedsInPage } from "../support/deeds.page";
+import { CRASH_SCENARIOS, expectedOf } from "../support/crash-scenarios";
+import type { ScenariosInPage } from "../support/crash-scenarios.page";
 import { inPage } from "../support/in-page";
 
 const browser = browserForTests();
 
-test.each(Object.entries(DEEDS))(
-  "%s is done or never began, at whichever step the page is killed",
-  async (name, deed) => {
+test.each(Object.entries(CRASH_SCENARIOS))(
+  "%s is applied fully or not at all, at whichever step the page is killed",
+  async (name, scenario) => {
     const device = await browser.newDevice();
     const dying = await openPage(device);
-    const steps = await dying.deeds.stopAtEveryStep(name);
+    const steps = await dying.scenarios.stopAtEveryStep(name);
     expect(steps).toBeGreaterThan(0);
     await dying.kill();
 
-    const { deeds } = await openPage(device);
+    const { scenarios } = await openPage(device);
     for (let step = 1; step <= steps + 1; step += 1) {
-      const found = await deeds.found(step);
+      const found = await scenarios.found(step);
       const confirmed = step > steps;
-      expect(found, `step ${step}`).toMatchObject(expectedOf(deed, found, confirmed));
+      expect(found, `step ${step}`).toMatchObject(expectedOf(scenario, found, confirmed));
     }
     await device.close();
   },
@@ -56,10 +56,10 @@ async function openPage(device: BrowserContext) {
   return {
     page,
     app: inPage<AppWithoutScreens>(page, "/tests/support/app.page.ts", "app"),
-    deeds: inPage<DeedsInPage>(page, "/tests/support/deeds.page.ts", "deeds"),
+    scenarios: inPage<ScenariosInPage>(page, "/tests/support/crash-scenarios.page.ts", "scenarios"),
     kill: async () => {
       const dead = page.waitForEvent("crash");
-      debug.send("Page.crash").catch(() => {}); // nobody is left to answer
+      debug.send("Page.crash").catch(() => {}); // the crashed page never replies
       await dead;
     },
   };

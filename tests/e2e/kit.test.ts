@@ -12,10 +12,10 @@ async function openGallery(): Promise<Page> {
   return page;
 }
 
-/** The control that holds the focus, as a screen reader tells it. */
+/** The focused control's role, name and state. */
 async function focused(page: Page): Promise<string | undefined> {
-  const [told] = (await page.locator(":focus").ariaSnapshot()).split("\n");
-  return told?.replace(/^- |:( .*)?$/g, "");
+  const [line] = (await page.locator(":focus").ariaSnapshot()).split("\n");
+  return line?.replace(/^- |:( .*)?$/g, "");
 }
 
 const press = (page: Page, name: string) =>
@@ -32,10 +32,11 @@ describe("the controls", () => {
     expect(reached).toEqual([
       'button "返回"',
       'button "更多操作"',
-      ...["保存", "预览", "删除", "取消", "紧凑", "已选", "行内", "长篇小说"].map(
-        (name) => `button "${name}"`,
-      ),
-      ...["查找", "书架", "设置"].map((name) => `button "${name}"`),
+      ...["保存", "预览", "删除", "取消", "紧凑"].map((name) => `button "${name}"`),
+      'button "已选" [pressed]',
+      ...["行内", "长篇小说", "查找"].map((name) => `button "${name}"`),
+      'button "书架" [pressed]',
+      'button "设置"',
       'textbox "作品名"',
       'button "选择思考强度"',
       'button "人物"',
@@ -47,7 +48,7 @@ describe("the controls", () => {
     ]);
   });
 
-  test("are pressed by the keyboard, and a little beside them by a finger", async () => {
+  test("work by keyboard, and take presses just outside their edges", async () => {
     const page = await openGallery();
     const autosave = page.getByRole("switch", { name: "自动保存" });
     await autosave.press("Space");
@@ -98,7 +99,7 @@ describe("layers", () => {
     }
   });
 
-  test("a toast lies above the sheet that raised it", async () => {
+  test("a toast shows above the sheet that raised it", async () => {
     const page = await openGallery();
     await press(page, "打开面板");
     await press(page, "保存附言");
@@ -169,7 +170,7 @@ describe("layers", () => {
     await press(page, "保存附言");
   });
 
-  test("closed layers leave no step behind, whichever button leads back", async () => {
+  test("closed layers add no step to going back, by either back button", async () => {
     const page = await (await browser.newDevice()).newPage();
     await page.goto(inject("app"));
     await page.goto(GALLERY);

@@ -9,7 +9,7 @@ import {
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { withAppFiles } from "../support/app-files";
-import { button, field, tab, tells } from "../support/author";
+import { button, expectToast, field, tab } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
 import { smallNovel } from "../support/small-novel";
@@ -22,9 +22,9 @@ const NOVELS = "quillmere-v1/catalog-projects/long-books";
 
 /** Two novels: 守塔人 is open at its first chapter, 群山之间 has a single worldbuilding category. */
 async function deviceWithNovels({ autoSave = true } = {}): Promise<BrowserContext> {
-  const desk = memoryPlatform();
-  await desk.claimWorkspace();
-  const { novels } = novelsOn(desk);
+  const seedDevice = memoryPlatform();
+  await seedDevice.claimWorkspace();
+  const { novels } = novelsOn(seedDevice);
   const other = {
     ...NOVEL,
     bookId: "longbook_other",
@@ -38,13 +38,13 @@ async function deviceWithNovels({ autoSave = true } = {}): Promise<BrowserContex
     const agentsMd = legacyLongWritingContextTemplate(title);
     await novels.create({ ...seed, files: new Map([...seed.files, ["AGENTS.md", agentsMd]]) });
   }
-  const app = composeApp(desk).getState();
+  const app = composeApp(seedDevice).getState();
   await app.initialize();
   await app.updatePreferences({ autoSave });
   await app.selectWorkspaceDocument(openedDocument(NOVEL, "file_chapter_1:body"));
 
   const device = await browser.newDevice();
-  const texts = Object.entries(await textsIn(storageOn(desk).backend));
+  const texts = Object.entries(await textsIn(storageOn(seedDevice).backend));
   await withAppFiles(device, async (files) => {
     for (const [path, text] of texts) await files.writeText(`quillmere-v1/${path}`, text);
   });
@@ -107,26 +107,26 @@ describe("the foundation of a novel", () => {
     await button(page, "新建世界观分类").click();
     await field(page, "世界观分类名称").fill(" 势力 ");
     await button(page, "保存").click();
-    await tells(page, "错误：“势力”已经存在。");
+    await expectToast(page, "错误：“势力”已经存在。");
     await field(page, "世界观分类名称").fill(" 历法 ");
     await button(page, "保存").click();
-    await tells(page, "成功：世界观分类已创建。");
+    await expectToast(page, "成功：世界观分类已创建。");
 
     await button(page, "编辑势力").click();
     await page.getByRole("radio", { name: "条目列表" }).click();
     await button(page, "保存").click();
     await page.getByText("当前连续文本会完整保留为该分类的概览。").waitFor();
     await button(page, "确认转换").click();
-    await tells(page, "成功：世界观分类已更新。");
+    await expectToast(page, "成功：世界观分类已更新。");
 
     expect(await button(page, "上移势力").isDisabled()).toBe(true);
     expect(await button(page, "下移历法").isDisabled()).toBe(true);
     await button(page, "上移历法").dblclick(); // moves it once
-    await tells(page, "成功：世界观分类顺序已更新。");
+    await expectToast(page, "成功：世界观分类顺序已更新。");
     await expect.poll(() => focused(page)).toBe("上移历法");
     await button(page, "删除地理").click();
     await button(page, "删除").click();
-    await tells(page, "成功：世界观分类已删除。");
+    await expectToast(page, "成功：世界观分类已删除。");
 
     const { worldbuilding, fileCount } = await storedNovel(device, page);
     expect(worldbuilding).toEqual([
@@ -144,11 +144,11 @@ describe("the foundation of a novel", () => {
     await button(page, "删除路人").click();
     await page.getByText("其中 2 个人物会移动到“主角”。人物 Markdown 内容不会被删除。").waitFor();
     await button(page, "删除").click();
-    await tells(page, "成功：人物类型已删除。");
+    await expectToast(page, "成功：人物类型已删除。");
     await page.getByText("连续文本 · 3 人 · protagonist").waitFor();
   });
 
-  test("is taken over from another novel after its exact impact is shown", async () => {
+  test("is copied from another novel after its exact impact is shown", async () => {
     const device = await deviceWithNovels();
     const page = await openApp(device);
     await openStructure(page, "群山之间");
@@ -159,7 +159,7 @@ describe("the foundation of a novel", () => {
     const impact = page.getByText("将新增 2 个分类、删除 1 个现有分类，并写入 4 份正文。");
     await expect.poll(() => impact.evaluate(isSeen)).toBe(true);
     await button(page, "确认按上述影响覆盖").click();
-    await tells(page, "成功：已加载来源长篇的世界观。");
+    await expectToast(page, "成功：已加载来源长篇的世界观。");
     await button(page, "编辑地理").waitFor();
 
     const { worldbuilding, fileCount } = await storedNovel(device, page, "longbook_other");
@@ -178,7 +178,7 @@ test("layouts and the writing method of a novel are kept", async () => {
   await tab(page, "功能配置").click();
   const layouts = page.getByRole("radiogroup", { name: "剧情设计条目样式" });
   await layouts.getByRole("radio", { name: "左侧树形结构" }).click();
-  await tells(page, "成功：剧情设计条目样式已更新。");
+  await expectToast(page, "成功：剧情设计条目样式已更新。");
 
   await tab(page, "长篇上下文").click();
   const text = field(page, "长篇上下文");
@@ -194,7 +194,7 @@ test("layouts and the writing method of a novel are kept", async () => {
   await page.getByText("# 长篇上下文", { exact: true }).waitFor();
   expect(await text.isEditable()).toBe(false);
   await button(page, "确认升级").click();
-  await tells(page, "成功：长篇上下文已保存。");
+  await expectToast(page, "成功：长篇上下文已保存。");
   expect(await text.inputValue()).toBe(DEFAULT_LONG_WRITING_CONTEXT_V1);
   expect(await button(page, "预览升级").count()).toBe(0);
 
@@ -230,14 +230,14 @@ describe("a novel that was changed since its structure was read", () => {
     await button(page, "新建世界观分类").click();
     await field(page, "世界观分类名称").fill("历法");
     await button(page, "保存").click();
-    await tells(page, "错误：长篇结构已在其他操作中更新，请刷新后重试。");
+    await expectToast(page, "错误：长篇结构已在其他操作中更新，请刷新后重试。");
     expect(await field(page, "世界观分类名称").inputValue()).toBe("历法");
 
     await button(page, "关闭结构管理").click();
     await openStructure(page);
     expect(await button(page, "编辑历法").count()).toBe(0);
     await button(page, "下移势力").click();
-    await tells(page, "成功：世界观分类顺序已更新。");
+    await expectToast(page, "成功：世界观分类顺序已更新。");
   });
 
   /** The store writes to the novel while the dialog is open, as it does for an agent. */
@@ -260,7 +260,7 @@ describe("a novel that was changed since its structure was read", () => {
     await button(page, "新建世界观分类").click();
     await field(page, "世界观分类名称").fill("历法");
     await button(page, "保存").click();
-    await tells(page, "成功：世界观分类已创建。");
+    await expectToast(page, "成功：世界观分类已创建。");
 
     await page.reload();
     expect(await chapter(page).inputValue()).toBe("灯塔亮了。");

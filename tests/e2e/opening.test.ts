@@ -8,16 +8,16 @@ import { writeOpenNovel } from "../support/open-novel";
 const browser = browserForTests();
 const app = inject("app");
 
-/** The workspace stands when its navigation can be opened. */
+/** The workspace is ready when its navigation button is there. */
 const workspaceIn = (window: Page | FrameLocator) =>
   window.getByRole("button", { name: "打开导航" });
 
-/** Makes the browser keep the workspace to itself until the page is told `handOver()`. */
+/** Delays the workspace lock until the test calls `grantLock()` in the page. */
 const HOLD_WORKSPACE = `{
   const { request } = LockManager.prototype;
-  const told = new Promise((tell) => { window.handOver = tell; });
+  const granted = new Promise((resolve) => { window.grantLock = resolve; });
   LockManager.prototype.request = async function (name, _patience, work) {
-    await told;
+    await granted;
     return request.call(this, name, work);
   };
 }`;
@@ -30,12 +30,12 @@ test("while the works are opened the app says so, and then shows them", async ()
   const opening = page.getByText("正在打开本地工作区…");
   await opening.waitFor();
   expect(await workspaceIn(page).count()).toBe(0);
-  await page.evaluate("handOver()");
+  await page.evaluate("grantLock()");
   await workspaceIn(page).waitFor();
   expect(await opening.count()).toBe(0);
 });
 
-test("a second window is told that the first has the works, and opens when that is closed", async () => {
+test("a second window shows that the workspace is in use, and opens when that is closed", async () => {
   const device = await browser.newDevice();
   const first = await device.newPage();
   await first.goto(app);
@@ -91,7 +91,7 @@ test("a disk that is gone in the middle of a change stops the app, until it is b
   await page.getByRole("heading", { name: "设置", exact: true }).waitFor();
 });
 
-test("on a wide window the app stands in a phone and keeps its screen over a reload", async () => {
+test("on a wide window the app is shown in a phone frame and keeps its screen over a reload", async () => {
   const device = await browser.newDevice({ width: 1280, height: 960 });
   const page = await device.newPage();
   await page.goto(`${app}/settings?from=a-link`);
@@ -107,7 +107,7 @@ test("on a wide window the app stands in a phone and keeps its screen over a rel
   expect(await page.locator("iframe").boundingBox()).toMatchObject({ width: 360, height: 700 });
 });
 
-test("an address that leads nowhere, or elsewhere, leads to the workspace", async () => {
+test("an unknown, outdated or foreign address opens the workspace", async () => {
   const device = await browser.newDevice();
   const page = await device.newPage();
   for (const address of ["gone", "assistant"]) {

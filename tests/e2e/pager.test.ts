@@ -12,7 +12,7 @@ async function openPager(): Promise<Page> {
 }
 
 const selected = (page: Page) => page.getByRole("tab", { selected: true }).textContent();
-const placeOf = async (page: Page, name: string) =>
+const leftOf = async (page: Page, name: string) =>
   (await page.locator(`[aria-label="${name}"]`).boundingBox())?.x;
 
 /** A finger that moves over the page in a few steps, and is lifted at the end. */
@@ -32,7 +32,7 @@ async function swipe(page: Page, by: { readonly x: number; readonly y: number })
 
 const THIRD = PHONE.width / 3;
 
-test("a swipe over a third of the width turns the page, a shorter one does not", async () => {
+test("a swipe over a third of the width switches the page, a shorter one does not", async () => {
   const page = await openPager();
   const swipes = [
     [-THIRD + 5, "聊天"],
@@ -44,7 +44,7 @@ test("a swipe over a third of the width turns the page, a shorter one does not",
   for (const [x, page_] of swipes) {
     await swipe(page, { x, y: 20 });
     await expect.poll(() => selected(page), { message: `after ${x}` }).toBe(page_);
-    await expect.poll(() => placeOf(page, `${page_}页`)).toBe(0);
+    await expect.poll(() => leftOf(page, `${page_}页`)).toBe(0);
   }
 });
 
@@ -52,14 +52,14 @@ test("scrolling up or down leaves the page where it is", async () => {
   const page = await openPager();
   await swipe(page, { x: -THIRD, y: -2 * THIRD });
   expect(await selected(page)).toBe("聊天");
-  expect(await placeOf(page, "聊天页")).toBe(0);
+  expect(await leftOf(page, "聊天页")).toBe(0);
 });
 
-test("a tab turns the page, and the keyboard passes over the hidden one", async () => {
+test("a tab switches the page, and the keyboard passes over the hidden one", async () => {
   const page = await openPager();
   await page.getByRole("textbox", { name: "聊天页" }).fill("半句话");
   await page.getByRole("tab", { name: "写作" }).click();
-  await expect.poll(() => placeOf(page, "写作页")).toBe(0);
+  await expect.poll(() => leftOf(page, "写作页")).toBe(0);
   await page.keyboard.press("Tab");
   expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe(
     "写作页",

@@ -33,7 +33,7 @@ describe("HTTP from the page", () => {
     await expect(http.read()).rejects.toThrow(/abort/i);
   });
 
-  test("request and answer pass as they are, redirects and packed bodies too", async () => {
+  test("request and answer pass as they are, redirects and compressed bodies too", async () => {
     const received: unknown[] = [];
     const url = await standInServer(async (request, response) => {
       const { method, url, headers } = request;
@@ -73,7 +73,7 @@ describe("HTTP from the page", () => {
     await expect(http.send(url, request)).rejects.toThrow(/redirect/);
   });
 
-  test("an answer without a body is one, and a cut or missing one fails", async () => {
+  test("an empty body succeeds; a truncated body or a refused connection fails", async () => {
     const url = await standInServer((request, response) => {
       if (request.url === "/empty") response.writeHead(204).end();
       else response.write("半", () => response.destroy());

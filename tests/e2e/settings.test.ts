@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
-import { button, createWork, radio, tells } from "../support/author";
+import { button, createWork, expectToast, radio } from "../support/author";
 import { browserForTests } from "../support/browser";
 
 const browser = browserForTests();
@@ -24,9 +24,9 @@ async function openPage(page: Page, row: string): Promise<void> {
   await title(page, row);
 }
 
-/** From now on the disk takes nothing; gives back what mends it. */
+/** Makes every write fail; returns the function that undoes this. */
 async function breakDisk(page: Page): Promise<() => Promise<void>> {
-  const mend = await page.evaluateHandle(() => {
+  const restore = await page.evaluateHandle(() => {
     const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = () => {
       throw new DOMException("The disk is full.", "QuotaExceededError");
@@ -35,7 +35,7 @@ async function breakDisk(page: Page): Promise<() => Promise<void>> {
       IDBObjectStore.prototype.put = put;
     };
   });
-  return () => mend.evaluate((run) => run());
+  return () => restore.evaluate((run) => run());
 }
 
 const background = (page: Page) =>
@@ -51,8 +51,8 @@ const background = (page: Page) =>
 const WHITE = "rgb(255, 255, 255)";
 const NIGHT = "rgb(23, 25, 28)";
 
-describe("the looks of the app", () => {
-  test("change everywhere at once and outlive a restart", async () => {
+describe("appearance settings", () => {
+  test("change everywhere at once and survive a restart", async () => {
     const page = await openSettings(await browser.newDevice());
     await openPage(page, "外观");
     expect(await background(page)).toBe(WHITE);
@@ -98,7 +98,7 @@ describe("the looks of the app", () => {
     await openPage(page, "外观");
     await breakDisk(page);
     await radio(page, "深色").click();
-    await tells(page, "错误：外观设置未能保存，请重试。");
+    await expectToast(page, "错误：外观设置未能保存，请重试。");
     expect(await radio(page, "跟随系统").getAttribute("aria-checked")).toBe("true");
     expect(await background(page)).toBe(WHITE);
   });
@@ -122,13 +122,13 @@ test("general settings hold until the author changes them, or the disk fails", a
 
   await breakDisk(page);
   await autoSave.click();
-  await tells(page, "错误：常规设置未能保存，请重试。");
+  await expectToast(page, "错误：常规设置未能保存，请重试。");
   expect(await autoSave.getAttribute("aria-checked")).toBe("false");
   await button(page, "返回设置").click();
   await title(page, "设置");
 });
 
-test("whoever comes back with the keyboard goes on from where they left", async () => {
+test("going back restores the keyboard focus", async () => {
   const page = await openSettings(await browser.newDevice());
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
   await button(page, "外观，跟随系统").press("Enter");
@@ -166,7 +166,7 @@ describe("the template of new works", () => {
     await page.getByRole("textbox", { name: "剧情结构7名称" }).fill("伏笔清单");
     expect(await page.getByText("未保存", { exact: true }).count()).toBe(1);
     await button(page, "保存默认结构").click();
-    await tells(page, "成功：默认结构已保存，仅影响以后新建的作品。");
+    await expectToast(page, "成功：默认结构已保存，仅影响以后新建的作品。");
     await page.getByText("已保存", { exact: true }).waitFor();
     await button(page, "返回设置").click();
     await button(page, "返回工作区").click();
@@ -185,13 +185,13 @@ describe("the template of new works", () => {
     expect(stagesOf.toSorted()).toEqual([false, true]);
   });
 
-  test("is never one that no work could begin with", async () => {
+  test("can't be saved without an enabled plot stage", async () => {
     const page = await openSettings(await browser.newDevice());
     await openPage(page, "剧本智能体管理");
     const on = page.getByRole("switch", { checked: true });
     while (await on.count()) await on.first().click();
     await button(page, "保存").click();
-    await tells(page, "提醒：至少需要启用一个剧情结构项。");
+    await expectToast(page, "提醒：至少需要启用一个剧情结构项。");
     await page.getByText("未保存", { exact: true }).waitFor();
   });
 
@@ -204,23 +204,23 @@ describe("the template of new works", () => {
       await button(page, "保存并离开").click();
     };
     await first.fill("天道");
-    const mendDisk = await breakDisk(page);
+    const restoreWrites = await breakDisk(page);
     await saveAndLeave();
-    await tells(page, "错误：默认结构未能保存，请重试。");
+    await expectToast(page, "错误：默认结构未能保存，请重试。");
     expect(await first.inputValue()).toBe("天道");
 
-    await mendDisk();
+    await restoreWrites();
     await saveAndLeave();
     await openPage(page, "短篇智能体管理");
     expect(await first.inputValue()).toBe("天道");
 
     await button(page, "恢复默认").click();
-    await tells(page, "提示：已恢复内置默认值，保存后生效。");
+    await expectToast(page, "提示：已恢复内置默认值，保存后生效。");
     expect(await first.inputValue()).toBe("世界观");
     await page.getByText("未保存", { exact: true }).waitFor();
   });
 
-  test("is drawn wherever the author looks, however long it is", async () => {
+  test("renders the visible entries at any scroll position of a long list", async () => {
     const page = await openSettings(await browser.newDevice());
     await openPage(page, "长篇智能体管理");
     for (let added = 0; added < 60; added++) {
@@ -230,8 +230,8 @@ describe("the template of new works", () => {
       page.getByRole("textbox", { name: `世界观分类${place}名称`, exact: true });
     await titleOf(1).hover();
     const wheel = (distance: number) => page.mouse.wheel(0, distance);
-    const lastDrawn = () => wheel(100_000).then(() => titleOf(67).count());
-    await expect.poll(lastDrawn, { timeout: 30_000 }).toBe(1); // the list grows batch by batch
+    const lastRendered = () => wheel(100_000).then(() => titleOf(67).count());
+    await expect.poll(lastRendered, { timeout: 30_000 }).toBe(1); // the list grows batch by batch
     expect(await titleOf(34).count()).toBe(0);
     await wheel(-7500);
     await titleOf(34).waitFor();
@@ -262,7 +262,7 @@ describe("the template of new works", () => {
     await first.fill("势力");
     await leave(page);
     await button(page, "保存并离开").click();
-    await tells(page, "提醒：同类条目的名称和标识不能重复。");
+    await expectToast(page, "提醒：同类条目的名称和标识不能重复。");
     await first.fill("天道");
     await leave(page);
     await button(page, "保存并离开").click();

@@ -31,7 +31,7 @@ describe("a work", () => {
       expect(await work(page, "群山之间").getAttribute("aria-label")).toContain(
         `群山之间，${type}`,
       );
-      expect(await work(page, "群山之间").getAttribute("aria-selected")).toBe("true");
+      expect(await work(page, "群山之间").getAttribute("aria-current")).toBe("true");
     },
   );
 
@@ -73,7 +73,7 @@ describe("a work", () => {
       .waitFor();
     await button(page, "永久删除").click();
     await page.getByRole("alert", { name: "成功：“群山之外”已删除。" }).waitFor();
-    expect(await work(page, "雨夜来客").getAttribute("aria-selected")).toBe("true");
+    expect(await work(page, "雨夜来客").getAttribute("aria-current")).toBe("true");
     expect(await work(page, "群山之外").count()).toBe(0);
 
     await page.close();
@@ -93,11 +93,11 @@ describe("a work", () => {
     const name = page.getByRole("textbox", { name: "新的作品名称" });
     await name.fill("雪夜来客");
 
-    const makeRoom = await fillDisk(page);
+    const restoreWrites = await fillDisk(page);
     await name.press("Enter");
     await renaming.getByRole("alert", { name: /^错误：/ }).waitFor();
     expect(await name.inputValue()).toBe("雪夜来客");
-    await makeRoom();
+    await restoreWrites();
 
     const freeDisk = await holdDisk(page);
     await button(page, "保存").click();
@@ -110,7 +110,7 @@ describe("a work", () => {
   });
 });
 
-test("the foot of the drawer tells how to reach who ships the app, once that is set", async () => {
+test("the drawer's footer shows the publisher's contact, when one is configured", async () => {
   const device = await browser.newDevice();
   await device.route("**/*.js", async (route) => {
     const response = await route.fetch();
@@ -129,7 +129,7 @@ test("the foot of the drawer tells how to reach who ships the app, once that is 
   await expect.poll(() => focused(page)).toBe("作者，打开作者菜单");
 });
 
-test("the drawer lists only the works, by their type, for authors who want it short", async () => {
+test("the compact drawer lists only the works, grouped by type", async () => {
   const device = await browser.newDevice();
   const preferences = { ...DEFAULT_USER_PREFERENCES, expandSidebarDirectories: false };
   await withAppFiles(device, (files) =>
@@ -143,10 +143,10 @@ test("the drawer lists only the works, by their type, for authors who want it sh
   await button(page, "雨夜来客").click();
   await drawer(page).waitFor({ state: "detached" });
   await button(page, "打开导航").click();
-  expect(await button(page, "雨夜来客").getAttribute("aria-selected")).toBe("true");
+  expect(await button(page, "雨夜来客").getAttribute("aria-current")).toBe("true");
 });
 
-describe("the drawer and what lies over it", () => {
+describe("the drawer and the layers above it", () => {
   const closings: readonly [string, (page: Page) => Promise<unknown>][] = [
     ["Escape", (page) => page.keyboard.press("Escape")],
     ["the back button", (page) => page.goBack()],

@@ -11,18 +11,18 @@ export const radio = control("radio");
 export const tab = control("tab");
 export const manuscript = (page: Page) => field(page, /Markdown 文本$/);
 
-/** Toasts are drawn in every open window, and seen in the topmost. */
-export const tells = (page: Page, message: string) =>
+/** Waits for a toast. Every open modal renders it, and the last one is on top. */
+export const expectToast = (page: Page, message: string) =>
   control("alert")(page, message).last().waitFor();
 
-/** Waits until no drawer, menu or dialog lies over the page. */
-export const uncovered = (page: Page) =>
+/** Waits until no drawer, menu or dialog is open. */
+export const waitForNoOverlay = (page: Page) =>
   page.locator("[role=dialog], [role=menu]").first().waitFor({ state: "detached" });
 
-/** Waits until the document of this title is open and within reach. */
-export async function shows(page: Page, title: string): Promise<void> {
+/** Waits until the document with this title is open and nothing covers it. */
+export async function waitForDocument(page: Page, title: string): Promise<void> {
   await field(page, new RegExp(`^${title}.* Markdown 文本$`)).waitFor();
-  await uncovered(page);
+  await waitForNoOverlay(page);
 }
 
 export async function openApp(device: BrowserContext): Promise<Page> {
@@ -32,7 +32,7 @@ export async function openApp(device: BrowserContext): Promise<Page> {
   return page;
 }
 
-/** As by the window's cross: the page is told that it goes, and is given no time. */
+/** Closes the page like its close button: unload events fire, but nothing is awaited. */
 export async function closeWindow(page: Page): Promise<void> {
   await Promise.all([page.waitForEvent("close"), page.close({ runBeforeUnload: true })]);
 }
@@ -47,24 +47,24 @@ export async function createWork(
   await menuItem(page, `新建${type}`).click();
   await field(page, `${type}作品名称`).fill(title);
   await button(page, "创建").click();
-  await uncovered(page);
+  await waitForNoOverlay(page);
 }
 
 export async function openDocument(page: Page, title: string): Promise<void> {
   await button(page, "打开导航").click();
   await button(page, title).click();
-  await shows(page, title);
+  await waitForDocument(page, title);
 }
 
-/** Goes on behind the last letter of the open document, letter by letter. */
+/** Types at the end of the open document, key by key. */
 export async function write(page: Page, text: string): Promise<void> {
   await manuscript(page).click();
   await page.keyboard.press("Control+End");
   await page.keyboard.type(text);
 }
 
-/** Spells a word in pinyin, as an input method does, and does not choose it yet. */
-export async function spell(page: Page, pinyin: string): Promise<void> {
+/** Starts an IME composition and leaves it uncommitted. */
+export async function composePinyin(page: Page, pinyin: string): Promise<void> {
   const debug = await page.context().newCDPSession(page);
   for (let end = 1; end <= pinyin.length; end += 1) {
     const text = pinyin.slice(0, end);

@@ -8,7 +8,7 @@ export const workspace = new WorkspaceDatabase();
 export const files = new BrowserFiles(workspace);
 export const secrets = new BrowserSecrets(workspace);
 
-/** Outlives the page, so that a test can ask what the page was told at its end. */
+/** Records the last lifecycle state in localStorage, so that a test can read it after a reload. */
 export const lifecycle = {
   keepLastState: () => {
     pageLifecycle.subscribe((state) => localStorage.setItem("last state", state));

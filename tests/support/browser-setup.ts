@@ -5,14 +5,14 @@ import { serveSources } from "./sources";
 
 declare module "vitest" {
   interface ProvidedContext {
-    /** Where a page finds the app. */
+    /** The URL of the built app. */
     app: string;
-    /** Where a page finds the source tree. */
+    /** The URL at which the source tree is served. */
     sources: string;
   }
 }
 
-/** What all browser tests share is built and started once. */
+/** Builds the app and starts the servers, once for all browser tests. */
 export default async function setUp(project: TestProject): Promise<() => Promise<void>> {
   const host = await startPreviewHost(await buildSite(), 0);
   project.provide("app", host.address);

@@ -2,7 +2,7 @@ import { type Browser, type BrowserContext, chromium } from "playwright-core";
 import { afterAll, afterEach, beforeAll } from "vitest";
 import { findChromium } from "./chromium";
 
-/** A phone as many authors hold it. */
+/** A common phone viewport. */
 export const PHONE = { width: 412, height: 892 };
 
 /** One Chromium for the tests of a file; each context is a device of its own. */
@@ -11,7 +11,7 @@ export function browserForTests(): { newDevice(viewport?: typeof PHONE): Promise
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: findChromium() });
   });
-  // Or the pages of earlier tests would go on drawing beside the later ones.
+  // Otherwise the pages of earlier tests would keep using the CPU.
   afterEach(() => Promise.all(browser.contexts().map((device) => device.close())));
   afterAll(() => browser.close());
   return { newDevice: (viewport = PHONE) => browser.newContext({ viewport, locale: "zh-CN" }) };

@@ -9,7 +9,7 @@ interface AgentInlineDiffProps {
   readonly after: string;
 }
 
-/** What changes between two texts, line by line in one column. */
+/** A unified line diff of two texts. */
 export function AgentInlineDiff({ before, after }: AgentInlineDiffProps) {
   const styles = useStyles();
   if (before === after) return <Text style={styles.note}>候选内容与当前内容一致。</Text>;

@@ -10,14 +10,14 @@ interface AgentProposalDiffProps extends DiffWindowLimits {
   readonly before: string;
   readonly after: string;
   readonly title?: string;
-  /** Without it the texts are always shown, and the title never. */
+  /** When false, the texts are always expanded and the title is hidden. */
   readonly disclosure?: boolean;
   readonly initiallyExpanded?: boolean;
-  /** Flush inside another card. */
+  /** Drops the side borders, for use inside another card. */
   readonly embedded?: boolean;
 }
 
-/** The text as it is and as it would be, one above the other. */
+/** The text before and after a proposal, one above the other. */
 export function AgentProposalDiff({
   before,
   after,
@@ -75,6 +75,7 @@ function TextWindow({ label, tone, window }: TextWindowProps) {
       <ScrollView
         horizontal
         nestedScrollEnabled
+        tabIndex={0} // so that a keyboard can scroll it
         showsHorizontalScrollIndicator={false}
         contentContainerStyle={styles.rows}
       >

@@ -8,9 +8,9 @@ export type DiffPreviewRow =
 const CONTEXT_ROWS = 2;
 const MAX_LINE_LENGTH = 1000;
 
-/** The changed lines with what stands around them; of many, the first and the last. */
+/** The changed lines with their context; beyond `limit`, only the first and the last ones. */
 export function agentDiffPreview(rows: readonly LineDiffRow[], limit = 48): DiffPreviewRow[] {
-  const near = new Set<number>(); // comes out in order, since the rows go in so
+  const near = new Set<number>(); // filled in ascending order
   rows.forEach(({ kind }, at) => {
     if (kind === "context") return;
     const last = Math.min(at + CONTEXT_ROWS, rows.length - 1);

@@ -18,13 +18,8 @@ test.each<[string, string, DiffWindowLimits | undefined, number[]]>([
   ["30 lines without their middle", lines(30), undefined, [14, 5, 14]],
   ["one endless line by its ends", "字".repeat(10_000), undefined, [1, 6000, 1]],
   ["no half of a character", `字${"😀".repeat(5000)}字`, undefined, [1, 6004, 1]],
-  ["fewer lines when told", lines(9), { maxLines: 5 }, [3, 9, 2]],
-  [
-    "the usual for limits that are none",
-    lines(28),
-    { maxLines: 3.5, maxCharacters: 9 },
-    [28, 0, 0],
-  ],
+  ["fewer lines when a limit is given", lines(9), { maxLines: 5 }, [3, 9, 2]],
+  ["the defaults for invalid limits", lines(28), { maxLines: 3.5, maxCharacters: 9 }, [28, 0, 0]],
 ])("shows %s", (_, text, limits, expected) => {
   expect(shape(text, limits)).toEqual(expected);
 });

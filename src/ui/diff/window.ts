@@ -5,7 +5,7 @@ export type DiffWindowRow =
   | {
       readonly kind: "line";
       readonly key: string;
-      /** Lines at the end of a cut text have none. */
+      /** Null for the lines after an omission. */
       readonly lineNumber: number | null;
       readonly text: string;
     }
@@ -55,12 +55,12 @@ export function createAgentDiffWindow(text: string, limits: DiffWindowLimits = {
   };
 }
 
-function limitOr(usual: number, given: number | undefined, least: number): number {
-  return given !== undefined && Number.isInteger(given) && given >= least ? given : usual;
+function limitOr(fallback: number, given: number | undefined, minimum: number): number {
+  return given !== undefined && Number.isInteger(given) && given >= minimum ? given : fallback;
 }
 
-function textEnd(text: string, most: number): string {
-  const end = text.slice(-most);
+function textEnd(text: string, maxLength: number): string {
+  const end = text.slice(-maxLength);
   return isLowSurrogate(end.charCodeAt(0)) ? end.slice(1) : end;
 }
 

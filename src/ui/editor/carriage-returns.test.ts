@@ -3,14 +3,14 @@ import { positionShown, rangeInText, withoutReturns, withShownChange } from "./c
 
 const TEXT = "夜\r\n\r\n雨\r停\n了";
 
-test("a text keeps its line ends while it is written in", () => {
+test("editing keeps a text's line endings", () => {
   expect(withoutReturns(TEXT)).toBe("夜\n\n雨\n停\n了");
   expect(withShownChange(TEXT, "夜\n\n大雨\n停\n了")).toBe("夜\r\n\r\n大雨\r停\n了");
   expect(withShownChange(TEXT, "夜\n雨\n停\n了")).toBe("夜\r\n雨\r停\n了");
   expect(withShownChange(TEXT, "夜\n\n雨\n停\n了\n")).toBe("夜\r\n\r\n雨\r停\n了\r\n");
 });
 
-test("each place of the field is a place of the text, and back", () => {
+test("every offset in the field maps to the stored text and back", () => {
   const shown = withoutReturns(TEXT);
   for (let at = 0; at <= shown.length; at += 1) {
     const { start } = rangeInText(TEXT, { start: at, end: at });

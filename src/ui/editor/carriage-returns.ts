@@ -2,19 +2,19 @@ import { textDifference } from "./text-difference";
 import type { TextRange } from "./text-range";
 
 /**
- * A browser's field ends every line with "\n" alone. Texts from elsewhere may hold "\r\n", and keep
- * it: what is shown, typed and selected is carried over to the text as it stands.
+ * A textarea normalizes line endings to "\n". Imported texts may contain "\r\n" and must keep it,
+ * so edits and selections are mapped between the displayed text and the stored one.
  */
 export function withoutReturns(text: string): string {
   return text.includes("\r") ? text.replace(/\r\n?/g, "\n") : text;
 }
 
-/** Breaks its lines where the field does, and keeps every position of the text. */
+/** Turns a lone "\r" into "\n": the same line breaks as in the field, with offsets unchanged. */
 export function withReturnsBreaking(text: string): string {
   return text.includes("\r") ? text.replace(/\r(?!\n)/g, "\n") : text;
 }
 
-/** The text after the author's change to what the field shows of it. */
+/** Applies an edit of the displayed text to the stored text. */
 export function withShownChange(text: string, shown: string): string {
   if (!text.includes("\r")) return shown;
   const { start, removed, inserted } = textDifference(withoutReturns(text), shown);

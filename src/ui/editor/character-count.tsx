@@ -7,23 +7,23 @@ interface CharacterCountProps {
   readonly style: StyleProp<TextStyle>;
 }
 
-const COUNTED_EVERY_MS = 250;
+const THROTTLE_MS = 250;
 const digits = new Intl.NumberFormat();
 
-/** Counts now and then while the author types: a long chapter is too long to count for every letter. */
+/** Throttled: counting a long chapter on every keystroke is too slow. */
 export function CharacterCount({ text, style }: CharacterCountProps) {
   const [content, setContent] = useState(text.content);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const countSoon = () => {
+    const scheduleCount = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
         setContent(text.content());
-      }, COUNTED_EVERY_MS);
+      }, THROTTLE_MS);
     };
-    const stopFollowing = text.subscribe(countSoon);
+    const unsubscribe = text.subscribe(scheduleCount);
     return () => {
-      stopFollowing();
+      unsubscribe();
       clearTimeout(timer);
     };
   }, [text]);
@@ -36,7 +36,7 @@ export function CharacterCount({ text, style }: CharacterCountProps) {
   );
 }
 
-/** Rare characters and emoji are two units each and count once. */
+/** Counts code points: a surrogate pair is one character. */
 function countCharacters(text: string): number {
   return text.length - (text.match(/[\ud800-\udbff][\udc00-\udfff]/g)?.length ?? 0);
 }

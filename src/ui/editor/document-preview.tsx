@@ -13,19 +13,19 @@ interface DocumentPreviewProps {
   readonly styles: ReturnType<typeof createEditorScreenStyles>;
 }
 
-/** The text as it reads, opened where it was last seen. */
+/** The rendered Markdown, scrolled to the last reading position. */
 export function DocumentPreview({ text, label, position, styles }: DocumentPreviewProps) {
   const content = useContent(text);
   const scrollRef = useRef<ScrollView>(null);
   const heights = useRef({ content: 0, viewport: 0 });
-  const isPlaced = useRef(false);
+  const isRestored = useRef(false);
 
-  // The place can be found once both heights are known, whichever comes last.
+  // Restore the position once both heights are known; they arrive in either order.
   const measure = (measured: Partial<typeof heights.current>) => {
     heights.current = { ...heights.current, ...measured };
     const { content: contentHeight, viewport } = heights.current;
-    if (isPlaced.current || contentHeight <= 0 || viewport <= 0) return;
-    isPlaced.current = true;
+    if (isRestored.current || contentHeight <= 0 || viewport <= 0) return;
+    isRestored.current = true;
     const y = offsetFromViewportProgress(position.snapshotProgress(), contentHeight, viewport);
     scrollRef.current?.scrollTo({ x: 0, y, animated: false });
   };
@@ -35,13 +35,15 @@ export function DocumentPreview({ text, label, position, styles }: DocumentPrevi
       ref={scrollRef}
       nestedScrollEnabled
       scrollEventThrottle={16}
+      role="region"
       aria-label={label}
+      tabIndex={0} // so that a keyboard can scroll it
       style={styles.preview}
       contentContainerStyle={styles.previewContent}
       onLayout={({ nativeEvent }) => measure({ viewport: nativeEvent.layout.height })}
       onContentSizeChange={(_, height) => measure({ content: height })}
       onScroll={({ nativeEvent }) => {
-        if (!isPlaced.current) return;
+        if (!isRestored.current) return;
         const { content: contentHeight, viewport } = heights.current;
         position.noteProgress(
           viewportProgress(nativeEvent.contentOffset.y, contentHeight, viewport),

@@ -3,19 +3,19 @@ import { isBlocked } from "@/application/busy-flags";
 import { runningApp } from "@/application/running-app";
 import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 
-/** The text behind an editor page: what the app's state holds of it at the moment of each call. */
+/** The document that an editor page edits. Every method reads the latest store state. */
 export interface EditedText {
   content(): string;
   /** Changes exactly when another document is shown. */
   documentKey(): string;
   isBusy(): boolean;
   isReadOnly(): boolean;
-  /** Hands over the whole new text; `content` tells whether it was taken. */
+  /** Replaces the whole text. The store may refuse: read `content` to find out. */
   write(content: string): void;
   subscribe(onChange: () => void): () => void;
 }
 
-/** Draws again with every letter: for what shows the text itself, and for nothing else. */
+/** Re-renders on every keystroke, so use it only in components that display the text. */
 export function useContent(text: EditedText): string {
   return useSyncExternalStore(text.subscribe, text.content);
 }

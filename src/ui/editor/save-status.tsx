@@ -1,5 +1,5 @@
 import { StyleSheet, Text, View } from "react-native";
-import type { SaveState } from "@/application/view-state";
+import type { SaveState } from "@/application/workspace/view-state";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -10,7 +10,7 @@ const SHOWN = {
   error: { text: "保存失败", icon: "alert", color: "danger", live: "assertive" },
 } as const;
 
-/** Says nothing once everything is on disk. */
+/** Renders nothing once the document is saved. */
 export function EditorSaveStatus({ state }: { readonly state: SaveState }) {
   const { colors } = useTheme();
   if (state === "saved") return null;

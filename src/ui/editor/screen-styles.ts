@@ -2,11 +2,11 @@ import { StyleSheet } from "react-native";
 import { radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 
-/** Around the text, in the field as in the preview. */
+/** The padding shared by the field and the preview. */
 export const WRITING_PADDING = {
   paddingHorizontal: spacing.xl,
   paddingTop: spacing.lg,
-  paddingBottom: spacing.xxxl,
+  paddingBottom: 3 * spacing.xxxl, // lets the last line scroll clear of the keyboard
 } as const;
 
 export function createEditorScreenStyles(colors: ThemeColors, reading: ReadingTextStyle) {
@@ -32,16 +32,16 @@ export function createEditorScreenStyles(colors: ThemeColors, reading: ReadingTe
       minHeight: 42,
       flexDirection: "row",
       alignItems: "center",
-      paddingHorizontal: spacing.md, // which puts the first word above the text
+      paddingHorizontal: spacing.md, // aligns the first label with the text below
       borderBottomWidth: StyleSheet.hairlineWidth,
       borderBottomColor: colors.borderSoft,
     },
     toolbarControls: { flexDirection: "row", flexShrink: 0, alignItems: "center" },
     toolbarStatus: {
       flexDirection: "row",
-      flexShrink: 1, // on a narrow phone with large text the count gives way
+      flexShrink: 1, // the count shrinks on a narrow phone with large text
       alignItems: "center",
-      gap: 6, // which leaves a long chapter its count beside "保存失败" on a narrow phone
+      gap: 6, // fits a long count beside "保存失败" on a narrow phone
       marginLeft: "auto",
     },
     countLabel: { ...typography.caption, flexShrink: 1, fontSize: 11, color: colors.muted },

@@ -4,7 +4,7 @@ import { isBlocked } from "@/application/busy-flags";
 import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { useLasting } from "@/ui/kit/use-lasting";
+import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { useTheme } from "@/ui/theme/provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { EditorBreadcrumb } from "./breadcrumb/breadcrumb";
@@ -27,15 +27,15 @@ import { useDocumentViewportSync } from "./viewport/use-document-viewport-sync";
 interface EditorScreenProps {
   /** The writing page is the one in view. */
   readonly active: boolean;
-  /** Each rise asks the page to begin typing. */
+  /** Incremented to make the page start editing. */
   readonly focusRequest?: number;
 }
 
 /**
- * The page on which the author writes.
+ * The writing page.
  *
- * It does not read the text itself: a letter redraws the field, the count and the save mark, and
- * nothing else.
+ * It does not subscribe to the text: a keystroke re-renders only the field, the count and the save
+ * status.
  */
 export function EditorScreen({ active, focusRequest = 0 }: EditorScreenProps) {
   const activeDocument = useAppStore((app) => app.activeDocument);
@@ -54,7 +54,7 @@ export function EditorScreen({ active, focusRequest = 0 }: EditorScreenProps) {
     activeDocument !== null &&
     workspaceDocumentIsReadOnly(trees, activeDocument.projectId, activeDocument.documentId);
   const locked = isSwitching || readOnly;
-  const looksBusy = useLasting(isSwitching);
+  const looksBusy = useDelayedFlag(isSwitching);
   const looksLocked = looksBusy || readOnly;
 
   const { mode, selectMode } = useTextViewMode(active, defaultMode, documentKey, focusRequest);
@@ -149,11 +149,11 @@ interface FocusRequests {
   readonly focusRequest: number;
   readonly canType: boolean;
   readonly beginEditing: () => void;
-  /** Rises with every undo and redo. */
+  /** Incremented by every undo and redo. */
   readonly revision: number;
 }
 
-/** Begins typing once for each request, and once after each undo and redo. */
+/** Starts editing once per focus request, and once after each undo or redo. */
 function useFocusRequests({
   active,
   focusRequest,
@@ -173,7 +173,7 @@ function useFocusRequests({
 
   useEffect(() => {
     const isNew = revision !== handledRevision.current;
-    if (revision !== 0 && !canType) return; // it waits until the page can be typed in
+    if (revision !== 0 && !canType) return; // deferred until the page is editable
     handledRevision.current = revision;
     if (isNew && revision !== 0) begin();
   }, [revision, canType]);

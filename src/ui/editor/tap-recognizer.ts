@@ -3,11 +3,11 @@ export interface TouchPoint {
   readonly pageY: number;
 }
 
-const FARTHEST = 8;
-const LONGEST_MS = 350;
+const MAX_TAP_DISTANCE = 8;
+const MAX_TAP_MS = 350;
 const REST_AFTER_SCROLL_MS = 180;
 
-/** Tells a tap on the text from the touches that only scroll it. */
+/** Distinguishes a tap on the text from touches that scroll it. */
 export class TapRecognizer {
   private candidate: { readonly at: TouchPoint; readonly startedAt: number } | null = null;
   private lastScroll = Number.NEGATIVE_INFINITY;
@@ -20,7 +20,7 @@ export class TapRecognizer {
   noteMovement(to: TouchPoint): void {
     if (!this.candidate) return;
     const { pageX, pageY } = this.candidate.at;
-    if (Math.hypot(to.pageX - pageX, to.pageY - pageY) > FARTHEST) this.candidate = null;
+    if (Math.hypot(to.pageX - pageX, to.pageY - pageY) > MAX_TAP_DISTANCE) this.candidate = null;
   }
 
   /** Whether the touch that ends here was a tap. */
@@ -28,7 +28,7 @@ export class TapRecognizer {
     this.noteMovement(at);
     const tap = this.candidate;
     this.candidate = null;
-    return tap !== null && now - tap.startedAt <= LONGEST_MS;
+    return tap !== null && now - tap.startedAt <= MAX_TAP_MS;
   }
 
   noteScroll(now: number): void {

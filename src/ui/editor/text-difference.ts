@@ -6,7 +6,7 @@ export interface TextDifference {
   readonly inserted: string;
 }
 
-/** The one span in which two texts differ; neither end lies inside a character. */
+/** The single span in which two texts differ; it never splits a surrogate pair. */
 export function textDifference(oldText: string, newText: string): TextDifference {
   const shorter = Math.min(oldText.length, newText.length);
   const splitsCharacter = (atOld: number, atNew: number) =>
@@ -23,32 +23,32 @@ export function textDifference(oldText: string, newText: string): TextDifference
   };
 }
 
-// Whole pieces are compared by the engine itself, which is what makes a long chapter cheap.
-const PIECE = 1024;
+// Comparing chunks uses the engine's native string comparison, which keeps long chapters fast.
+const CHUNK_LENGTH = 1024;
 
-function commonStart(one: string, other: string, most: number): number {
+function commonStart(one: string, other: string, maxLength: number): number {
   let length = 0;
   while (
-    length + PIECE <= most &&
-    one.slice(length, length + PIECE) === other.slice(length, length + PIECE)
+    length + CHUNK_LENGTH <= maxLength &&
+    one.slice(length, length + CHUNK_LENGTH) === other.slice(length, length + CHUNK_LENGTH)
   ) {
-    length += PIECE;
+    length += CHUNK_LENGTH;
   }
-  while (length < most && one.charCodeAt(length) === other.charCodeAt(length)) length += 1;
+  while (length < maxLength && one.charCodeAt(length) === other.charCodeAt(length)) length += 1;
   return length;
 }
 
-function commonEnd(one: string, other: string, most: number): number {
-  const pieceBefore = (text: string, end: number) => text.slice(end - PIECE, end);
+function commonEnd(one: string, other: string, maxLength: number): number {
+  const chunkBefore = (text: string, end: number) => text.slice(end - CHUNK_LENGTH, end);
   let length = 0;
   while (
-    length + PIECE <= most &&
-    pieceBefore(one, one.length - length) === pieceBefore(other, other.length - length)
+    length + CHUNK_LENGTH <= maxLength &&
+    chunkBefore(one, one.length - length) === chunkBefore(other, other.length - length)
   ) {
-    length += PIECE;
+    length += CHUNK_LENGTH;
   }
   while (
-    length < most &&
+    length < maxLength &&
     one.charCodeAt(one.length - length - 1) === other.charCodeAt(other.length - length - 1)
   ) {
     length += 1;
@@ -56,7 +56,7 @@ function commonEnd(one: string, other: string, most: number): number {
   return length;
 }
 
-/** In some engines a slice keeps the whole text alive that it was cut from. */
+/** Copies a slice, which in some engines would keep its whole source string alive. */
 function ownCopy(piece: string): string {
   return ` ${piece}`.slice(1);
 }

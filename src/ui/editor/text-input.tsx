@@ -1,22 +1,23 @@
 import { useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
-import { type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { Platform, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
 import { MatchLayer, type MatchLayerHandle } from "./find/match-layer";
 import type { EditorTools } from "./tools/use-editor-tools";
-import { WritingField, type WritingFieldProps } from "./writing-field";
+import { WritingField } from "./writing-field";
+import type { WritingFieldProps } from "./writing-field-props";
 
 type EditorTextInputProps = Omit<
   WritingFieldProps,
-  "onChangeText" | "onChangeSelection" | "onUndo" | "onRedo" | "onScrollTo" | "isPlaced"
+  "onChangeText" | "onChangeSelection" | "onUndo" | "onRedo" | "onScrollTo" | "skipRestore"
 > & {
   readonly tools: EditorTools;
   readonly style?: StyleProp<ViewStyle>;
 };
 
-/** The text under the author's hands, with the matches of a search painted behind it. */
+/** The editor's text field, with the find matches highlighted behind it. */
 export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps) {
   const { inputRef, text, reading } = field;
   const { matchIndex, selectionRequest } = tools;
-  // Painted a moment after the letter: the layer lays out the whole text once more.
+  // Deferred so as not to delay typing: the layer lays out the whole text a second time.
   const matches = useDeferredValue(tools.matches);
   const activeIndex = useDeferredValue(matchIndex);
   const layerRef = useRef<MatchLayerHandle>(null);
@@ -27,8 +28,8 @@ export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps
     if (hasMatches) layerRef.current?.scrollTo(offset.current);
   }, [hasMatches]);
 
-  // Followed once and then let go: a selection that is kept on a field jumps under fast typing. The
-  // phone's field does not report one that it was given while the author searches elsewhere.
+  // The selection is applied once, since a controlled selection jumps during fast typing. It is
+  // also recorded here, as Android reports no selection change for an unfocused field.
   const { changeSelection } = tools;
   useEffect(() => {
     if (!selectionRequest) return;
@@ -36,8 +37,12 @@ export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps
     changeSelection(selectionRequest);
   }, [inputRef, selectionRequest, changeSelection]);
 
+  // Android scrolls the caret's line down to the field's edge and has no scroll padding, so the
+  // field ends one line above the keyboard while the author types.
+  const needsGap = Platform.OS === "android" && field.tapToType.showSoftInputOnFocus;
+
   return (
-    <View style={[styles.surface, style]}>
+    <View style={[styles.surface, needsGap && { marginBottom: reading.lineHeight }, style]}>
       {hasMatches && (
         <MatchLayer
           ref={layerRef}
@@ -49,7 +54,7 @@ export function EditorTextInput({ tools, style, ...field }: EditorTextInputProps
       )}
       <WritingField
         {...field}
-        isPlaced={selectionRequest !== null || matchIndex >= 0}
+        skipRestore={selectionRequest !== null || matchIndex >= 0}
         onChangeText={tools.changeText}
         onChangeSelection={tools.changeSelection}
         onUndo={tools.undo}

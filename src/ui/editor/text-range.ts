@@ -4,7 +4,7 @@ export interface TextRange {
   readonly end: number;
 }
 
-/** Whether a position stands between the two code units of a rare character or an emoji. */
+/** Whether an offset falls between the two halves of a surrogate pair. */
 export function isInsideCharacter(text: string, position: number): boolean {
   return (text.codePointAt(position - 1) ?? 0) > 0xffff;
 }

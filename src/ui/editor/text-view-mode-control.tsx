@@ -9,10 +9,10 @@ interface TextViewModeControlProps {
   readonly onChange: (mode: TextViewMode) => void;
   readonly accessibilityLabel: string;
   readonly role?: "tablist" | "radiogroup";
-  /** As it stands in a tool bar. */
+  /** The smaller look for a toolbar. */
   readonly compact?: boolean;
   readonly disabled?: boolean;
-  /** Takes no presses for a moment and keeps its look. */
+  /** Ignores presses without looking disabled. */
   readonly busy?: boolean;
 }
 

@@ -1,7 +1,7 @@
 import { canChangeWorkspace } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 
-/** Whether the author has to wait before going to another text, or changing what the works hold. */
+/** Whether switching documents and changing a work's structure are blocked for now. */
 export function useContextSwitchBlocked(): boolean {
   return useAppStore((app) => !canChangeWorkspace(app));
 }

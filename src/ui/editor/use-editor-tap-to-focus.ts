@@ -3,14 +3,14 @@ import { Keyboard } from "react-native";
 import { type EditorInput, enableEditorInputIme } from "./input";
 import { TapRecognizer, type TouchPoint } from "./tap-recognizer";
 
-interface TouchNotice {
+interface TouchEventLike {
   readonly nativeEvent: {
     readonly touches: ArrayLike<unknown>;
     readonly changedTouches: ArrayLike<TouchPoint>;
   };
 }
 
-interface PointerNotice {
+interface PointerEventLike {
   readonly nativeEvent: TouchPoint & { readonly pointerType: string };
 }
 
@@ -26,12 +26,12 @@ export function useEditorTapToFocus(
   documentKey: string,
 ) {
   const [state, setState] = useState({ enabled, documentKey, editing: false });
-  const isAsBefore = state.enabled === enabled && state.documentKey === documentKey;
-  if (!isAsBefore) setState({ enabled, documentKey, editing: false });
-  const editing = isAsBefore && enabled && state.editing;
+  const isUnchanged = state.enabled === enabled && state.documentKey === documentKey;
+  if (!isUnchanged) setState({ enabled, documentKey, editing: false });
+  const editing = isUnchanged && enabled && state.editing;
 
   const [taps] = useState(() => new TapRecognizer());
-  /** False from the beginning of each editing on, so that a late notice of the last one is ignored. */
+  /** Reset when editing starts, so that a late hide event of the previous keyboard is ignored. */
   const isKeyboardUp = useRef(false);
 
   const beginEditing = () => {
@@ -44,7 +44,7 @@ export function useEditorTapToFocus(
     setState((last) => (last.editing ? { ...last, editing: false } : last));
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another document starts at rest, too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also runs when the document changes
   useEffect(() => {
     if (!editing) {
       taps.reset();
@@ -75,13 +75,14 @@ export function useEditorTapToFocus(
   const release = (at: TouchPoint) => {
     if (taps.releaseGesture(at, Date.now())) beginEditing();
   };
-  const withFinger = (handle: (at: TouchPoint) => void, others: number) => (event: TouchNotice) => {
-    const { touches, changedTouches } = event.nativeEvent;
-    const finger = changedTouches[0];
-    if (finger && touches.length === others) handle(finger);
-    else taps.cancel();
-  };
-  const withMouse = (handle: (at: TouchPoint) => void) => (event: PointerNotice) => {
+  const withFinger =
+    (handle: (at: TouchPoint) => void, others: number) => (event: TouchEventLike) => {
+      const { touches, changedTouches } = event.nativeEvent;
+      const finger = changedTouches[0];
+      if (finger && touches.length === others) handle(finger);
+      else taps.cancel();
+    };
+  const withMouse = (handle: (at: TouchPoint) => void) => (event: PointerEventLike) => {
     if (event.nativeEvent.pointerType === "mouse") handle(event.nativeEvent);
   };
 

@@ -3,7 +3,9 @@ import type { UserPreferences } from "@/domain/preferences/preferences";
 
 export type TextViewMode = UserPreferences["defaultTextViewMode"];
 
-/** Starts in the author's default mode, and goes back to it with every page, document and default. */
+/**
+ * The edit or preview mode; it resets to the default when the page, document or default changes.
+ */
 export function useTextViewMode(
   active: boolean,
   defaultMode: TextViewMode,
@@ -17,14 +19,14 @@ export function useTextViewMode(
     focusRequest,
     mode: defaultMode,
   });
-  const isAsBefore =
+  const isUnchanged =
     view.active === active &&
     view.defaultMode === defaultMode &&
     view.documentKey === documentKey &&
     view.focusRequest === focusRequest;
 
   let { mode } = view;
-  if (!isAsBefore) {
+  if (!isUnchanged) {
     mode = active && focusRequest > view.focusRequest ? "edit" : defaultMode;
     setView({ active, defaultMode, documentKey, focusRequest, mode });
   }

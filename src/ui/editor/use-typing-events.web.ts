@@ -2,26 +2,26 @@ import { type RefObject, useEffect, useEffectEvent } from "react";
 
 export type TypingEvent = "keydown" | "input" | "selectionchange" | "keyup";
 
-const HEARD: readonly TypingEvent[] = ["keydown", "input", "selectionchange", "keyup"];
+const TYPING_EVENTS: readonly TypingEvent[] = ["keydown", "input", "selectionchange", "keyup"];
 const EDITING_KEYS = new Set(["Enter", "Backspace", "Delete"]);
 
 /**
- * Hears what typing in a field brings, before React does, which then never sees it.
+ * Intercepts a field's typing events before React sees them.
  *
- * React leads every event down through the whole page and up again, and each letter brings four of
- * them. Shortcuts and keys that move something go their usual way.
+ * React dispatches each event through the whole component tree, and a keystroke fires four.
+ * Shortcuts and navigation keys are not intercepted.
  */
 export function useTypingEvents(
   fieldRef: RefObject<HTMLElement | null>,
   onTyping: (type: TypingEvent) => void,
 ): void {
-  const hear = useEffectEvent(onTyping);
+  const notify = useEffectEvent(onTyping);
   useEffect(() => {
-    const listeners = HEARD.map((type) => {
+    const listeners = TYPING_EVENTS.map((type) => {
       const listener = (event: Event) => {
         if (event.target !== fieldRef.current || !isTyping(event)) return;
         event.stopPropagation();
-        hear(type);
+        notify(type);
       };
       return [type, listener] as const;
     });

@@ -1,41 +1,17 @@
-import { type RefObject, useRef } from "react";
+import { useRef } from "react";
 import { AccessibilityInfo, StyleSheet, TextInput } from "react-native";
 import { useTheme } from "@/ui/theme/provider";
-import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
-import { type EditedText, useContent } from "./edited-text";
-import type { EditorInput } from "./input";
+import { useContent } from "./edited-text";
 import { WRITING_PADDING } from "./screen-styles";
-import type { TextRange } from "./text-range";
-import type { TapToTypeProps } from "./use-editor-tap-to-focus";
 import { viewportProgress } from "./viewport/progress";
-import type { ReadingPosition } from "./viewport/use-document-viewport-sync";
 import { useEditorViewportRestore } from "./viewport/use-editor-viewport-restore";
-
-export interface WritingFieldProps {
-  readonly inputRef: RefObject<EditorInput | null>;
-  readonly text: EditedText;
-  readonly editable: boolean;
-  readonly label: string;
-  readonly hint: string;
-  readonly placeholder: string;
-  readonly reading: ReadingTextStyle;
-  readonly tapToType: TapToTypeProps;
-  /** Tells whether the text was taken. A field that knows its caret tells it along. */
-  readonly onChangeText: (text: string, selection?: TextRange) => boolean;
-  readonly onChangeSelection: (selection: TextRange) => void;
-  readonly onScrollTo: (offset: number) => void;
-  readonly position: ReadingPosition;
-  /** A field that something else places, such as a match, is not scrolled to where it was left. */
-  readonly isPlaced: boolean;
-  readonly onUndo: () => void;
-  readonly onRedo: () => void;
-}
+import type { WritingFieldProps } from "./writing-field-props";
 
 /**
- * The phone's own multi-line field. One plain style and no spans, or long texts slow it down.
+ * Android's multi-line field, with one plain style and no spans, which would slow long texts down.
  *
- * It is never disabled, since Android scrolls no disabled field: a text that takes no changes opens
- * no keyboard, and gets back what it was when something is pasted into it.
+ * It is never disabled, since Android doesn't scroll a disabled field. For a read-only text it
+ * opens no keyboard, and a paste is reverted.
  */
 export function WritingField(props: WritingFieldProps) {
   const { inputRef, text, tapToType, position } = props;
@@ -74,7 +50,7 @@ export function WritingField(props: WritingFieldProps) {
         props.onChangeText(typed);
       }}
       onSelectionChange={({ nativeEvent: { selection } }) => {
-        if (!restore.keepsFrom(selection)) props.onChangeSelection(selection);
+        if (!restore.revertSelection(selection)) props.onChangeSelection(selection);
       }}
       onContentSizeChange={({ nativeEvent }) => {
         heights.current.content = nativeEvent.contentSize.height;
@@ -88,7 +64,7 @@ export function WritingField(props: WritingFieldProps) {
         const { content, viewport } = heights.current;
         tapToType.onScroll();
         props.onScrollTo(y);
-        if (content > 0 && !restore.isUnderWay()) {
+        if (content > 0 && !restore.isRestoring()) {
           position.noteProgress(viewportProgress(y, content, viewport));
         }
       }}

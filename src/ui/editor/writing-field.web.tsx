@@ -8,7 +8,7 @@ import {
   useSyncExternalStore,
 } from "react";
 import { useTheme } from "@/ui/theme/provider";
-import { AfterDrawing } from "./after-drawing.web";
+import { AfterPaintCallback } from "./after-paint-callback.web";
 import { positionShown, rangeInText, withoutReturns, withShownChange } from "./carriage-returns";
 import type { TextRange } from "./text-range";
 import { useTypingEvents } from "./use-typing-events.web";
@@ -18,57 +18,57 @@ import {
   textRangeFromViewportProgress,
   viewportProgress,
 } from "./viewport/progress";
-import type { WritingFieldProps } from "./writing-field";
+import type { WritingFieldProps } from "./writing-field-props";
 import { WRITING_TEXT_STYLE, writingTextStyle } from "./writing-text-style";
 
 /**
- * The browser's field keeps its text itself and hands over what the author has finished: a text that
- * is set while pinyin is being composed breaks the composition, and undo would bring pinyin back.
+ * An uncontrolled textarea that reports only finished input: setting its value during a pinyin
+ * composition breaks the composition, and undo would bring the pinyin back.
  */
 export function WritingField(props: WritingFieldProps) {
-  const { inputRef, text, editable, tapToType, position, isPlaced } = props;
+  const { inputRef, text, editable, tapToType, position, skipRestore } = props;
   const { colors } = useTheme();
   const areaRef = useRef<HTMLTextAreaElement>(null);
-  /** The text that the field and the app last agreed on. */
-  const agreed = useRef("");
+  /** The text as last synchronized between the field and the store. */
+  const synced = useRef("");
   const isComposing = useRef(false);
-  // Once a field has a placeholder, the browser works out its look anew with every letter.
+  // Set the placeholder only when empty: with one, every keystroke recalculates the style.
   const isEmpty = useSyncExternalStore(text.subscribe, () => text.content() === "");
 
   const show = (area: HTMLTextAreaElement, content: string) => {
-    agreed.current = content;
+    synced.current = content;
     area.value = withoutReturns(content);
   };
 
-  const handOver = (area: HTMLTextAreaElement) => {
-    const before = agreed.current;
+  const commit = (area: HTMLTextAreaElement) => {
+    const before = synced.current;
     const content = withShownChange(before, area.value);
-    agreed.current = content;
+    synced.current = content;
     if (!props.onChangeText(content, selectionIn(area, content))) show(area, before);
   };
 
-  // A letter is on the screen first; that the app hears of it a moment later nobody can notice.
-  const handOverNow = useEffectEvent(() => {
-    if (areaRef.current) handOver(areaRef.current);
+  // Paint the keystroke first, and update the store just after.
+  const commitNow = useEffectEvent(() => {
+    if (areaRef.current) commit(areaRef.current);
   });
-  const [typed] = useState(() => new AfterDrawing(() => handOverNow()));
-  useLayoutEffect(() => typed.watch(), [typed]);
+  const [deferredCommit] = useState(() => new AfterPaintCallback(() => commitNow()));
+  useLayoutEffect(() => deferredCommit.listen(), [deferredCommit]);
 
-  /** A text that changes elsewhere, by undo or a new document, comes from the app. */
-  const follow = useEffectEvent(() => {
+  /** Shows changes that came from the store, such as an undo. */
+  const syncFromStore = useEffectEvent(() => {
     const area = areaRef.current;
-    if (area && agreed.current !== text.content()) show(area, text.content());
+    if (area && synced.current !== text.content()) show(area, text.content());
   });
   useLayoutEffect(() => {
-    follow();
-    return text.subscribe(() => follow());
+    syncFromStore();
+    return text.subscribe(() => syncFromStore());
   }, [text]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a field is placed once, when it comes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the position is restored on mount only
   useLayoutEffect(() => {
     const area = areaRef.current;
     const progress = position.snapshotProgress();
-    if (!area || isPlaced) return;
+    if (!area || skipRestore) return;
     const { start, end } = textRangeFromViewportProgress(progress, area.value);
     area.setSelectionRange(start, end);
     area.scrollTop = offsetFromViewportProgress(progress, area.scrollHeight, area.clientHeight);
@@ -81,8 +81,8 @@ export function WritingField(props: WritingFieldProps) {
     setSelection(start, end) {
       const area = areaRef.current;
       if (!area) return;
-      const last = positionShown(agreed.current, end);
-      area.setSelectionRange(positionShown(agreed.current, start), last);
+      const last = positionShown(synced.current, end);
+      area.setSelectionRange(positionShown(synced.current, start), last);
       bringLineIntoView(area, last);
     },
   }));
@@ -91,17 +91,17 @@ export function WritingField(props: WritingFieldProps) {
     if (type === "keydown") tapToType.onKeyPress();
     const area = areaRef.current;
     if (!area || isComposing.current) return;
-    if (type === "input") typed.due();
-    // A caret that comes before its letter would be one place off; it comes along with the letter.
-    if (type === "selectionchange" && !typed.isDue) {
-      props.onChangeSelection(selectionIn(area, agreed.current));
+    if (type === "input") deferredCommit.schedule();
+    // While an edit is pending, its selection is reported with it; earlier it would be off by one.
+    if (type === "selectionchange" && !deferredCommit.isPending) {
+      props.onChangeSelection(selectionIn(area, synced.current));
     }
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
     const shortcut = isComposing.current ? null : historyShortcut(event);
     if (shortcut) {
-      event.preventDefault(); // the field's own history does not know what the app has changed
+      event.preventDefault(); // the native undo stack doesn't know the store's changes
       if (shortcut === "undo") props.onUndo();
       else props.onRedo();
     }
@@ -132,7 +132,7 @@ export function WritingField(props: WritingFieldProps) {
         }}
         onCompositionEnd={({ currentTarget }) => {
           isComposing.current = false;
-          handOver(currentTarget);
+          commit(currentTarget);
         }}
         onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
           tapToType.onScroll();
@@ -141,10 +141,10 @@ export function WritingField(props: WritingFieldProps) {
         }}
         onKeyDown={onKeyDown}
         onKeyUp={({ key }) => {
-          if (key === "Tab") tapToType.onKeyPress(); // it came from the control before
+          if (key === "Tab") tapToType.onKeyPress(); // focus arrived by Tab
         }}
         onBlur={({ currentTarget }) => {
-          // Behind another window the field keeps the focus, and the author goes on when back.
+          // When the window loses focus the field stays the active element, so editing continues.
           if (document.activeElement !== currentTarget) tapToType.onBlur();
         }}
         onTouchStart={tapToType.onTouchStart}

@@ -3,7 +3,7 @@ import type { ThemeColors } from "@/ui/theme/design-tokens";
 import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 import { WRITING_PADDING } from "./screen-styles";
 
-/** What makes the browser break the lines of the field and of all that lies behind it alike. */
+/** CSS that makes the field and the layers behind it wrap their lines identically. */
 export const WRITING_TEXT_STYLE = `
   .writing-text {
     box-sizing: border-box; margin: 0; border: 0;
@@ -12,10 +12,11 @@ export const WRITING_TEXT_STYLE = `
   }
   .writing-field, .writing-matches {
     position: absolute; inset: 0; width: 100%; height: 100%;
-    contain: strict; /* a letter lays out the field, not the page */
+    contain: strict; /* a keystroke lays out the field, not the page */
   }
   .writing-field {
-    resize: none; outline: none; background: transparent;
+    scroll-padding-bottom: 2lh; /* typing scrolls early enough to keep two lines below the caret */
+  resize: none; outline: none; background: transparent;
     will-change: transform; /* and is painted on a layer of its own, not on the page's */
   }
   .writing-field::placeholder { color: inherit; opacity: 0.45; }

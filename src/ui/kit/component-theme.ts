@@ -4,7 +4,7 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 
 export type ButtonTone = "primary" | "secondary" | "danger" | "ghost";
 
-/** The one source of looks for header, buttons, label, text field and divider. */
+/** The shared styles of the header, buttons, label, text field and divider. */
 export const useComponentTheme = themedStyles((colors) => {
   const buttonForegroundColors: Readonly<Record<ButtonTone, string>> = {
     primary: colors.onNeutral,
@@ -131,7 +131,7 @@ function componentStyles(colors: ThemeColors) {
       borderColor: colors.border,
       borderRadius: radii.sm,
       outlineWidth: 0, // the frame shows the focus
-      outlineStyle: "solid", // the browser draws its own style at any width
+      outlineStyle: "solid", // the browser's default outline ignores the width
     },
     inputFocused: { borderColor: colors.primary },
 

@@ -7,8 +7,12 @@ export interface Frame {
   readonly height: number;
 }
 
-export function frameInWindow(view: View): Promise<Frame> {
+/**
+ * The view's frame from the top of the screen, where modals and touch positions begin too. On
+ * Android `measureInWindow` leaves out the status bar.
+ */
+export function frameInWindow(view: Pick<View, "measure">): Promise<Frame> {
   return new Promise((resolve) => {
-    view.measureInWindow((x, y, width, height) => resolve({ x, y, width, height }));
+    view.measure((_left, _top, width, height, x, y) => resolve({ x, y, width, height }));
   });
 }

@@ -279,7 +279,7 @@ function Icons() {
 
 const LONG_LIST = Array.from({ length: 20 }, (_, at) => ({ value: `${at}`, label: `第 ${at} 项` }));
 
-/** Selects at the foot and both sides of the window, where a list has least room. */
+/** Selects in the bottom corners, where a popover has the least space. */
 function EdgeSelects() {
   const styles = useStyles();
   return (

@@ -3,7 +3,7 @@ import { useSpaceBarPresses } from "./controls/space-bar-presses";
 import { ConfirmProvider } from "./modals/confirm-dialog";
 import { AppToastProvider } from "./toasts/app-toast";
 
-/** What the controls need once, around all screens and inside the theme. */
+/** The kit's providers; mounted once, around all screens and inside the theme. */
 export function KitProvider({ children }: { readonly children: ReactNode }) {
   useSpaceBarPresses();
   return (

@@ -1,8 +1,8 @@
 import { cutText } from "@/domain/core/cut-text";
 
-const MOST = 40;
+const MAX_LENGTH = 40;
 
-/** A title inside a sentence. One of 256 characters would hide what the sentence says about it. */
+/** Quotes a title for use in a sentence, truncated so that the sentence stays readable. */
 export function quotedTitle(title: string): string {
-  return `“${cutText(title, MOST)}”`;
+  return `“${cutText(title, MAX_LENGTH)}”`;
 }

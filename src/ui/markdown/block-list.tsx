@@ -10,7 +10,7 @@ export interface MarkdownBlocksProps {
   readonly styles: MarkdownStyles;
 }
 
-/** Boxes, and between them flows of text. */
+/** Renders code and tables as boxes, and each run of other blocks as one text. */
 export function MarkdownBlocks({ blocks, styles }: MarkdownBlocksProps) {
   return segments(blocks).map(({ start, blocks: [first, ...more] }) => {
     const key = `${first.type}-${start}`;
@@ -23,11 +23,11 @@ export function MarkdownBlocks({ blocks, styles }: MarkdownBlocksProps) {
 }
 
 interface MarkdownFlowProps extends MarkdownBlocksProps {
-  /** The place of the first block in the whole text. */
+  /** The index of the first block in the whole text. */
   readonly start: number;
 }
 
-/** Blocks as spans of one text, since a phone selects within one text only. */
+/** Blocks as spans of one `Text`, since Android can't select across several. */
 function MarkdownFlow({ blocks, start, styles }: MarkdownFlowProps) {
   return (
     <Text selectable style={styles.body}>

@@ -9,8 +9,8 @@ import type { MarkdownBlock } from "./blocks";
 const RUN_LENGTH = 32;
 
 /**
- * Each block is a text of its own: a browser selects across them, and lays out again only the one
- * that grows. They are drawn in runs, so that a long reply has few parts to look through.
+ * One `Text` per block: a browser selects across them, and lays out only the one that grows. Blocks
+ * are memoized in runs, so that React compares few children for a long reply.
  */
 export function MarkdownBlocks({ blocks, styles }: MarkdownBlocksProps) {
   const runs = Array.from({ length: Math.ceil(blocks.length / RUN_LENGTH) }, (_, run) => {
@@ -34,23 +34,23 @@ interface BlockRunProps extends MarkdownBlocksProps {
 }
 
 const BlockRun = memo(function BlockRun({ before, blocks, start, styles }: BlockRunProps) {
-  const drawn = blocks.map((block, at) => {
+  const rendered = blocks.map((block, at) => {
     const blockKey = `${block.type}-${start + at}`;
     const isClose = followsClosely(block, at === 0 ? before : blocks[at - 1]);
-    const drawing = { block, blockKey, styles };
+    const blockProps = { block, blockKey, styles };
     return (
       <View key={blockKey} style={!isClose && gap.above}>
         {isBox(block) ? (
-          <MarkdownBlockView {...drawing} />
+          <MarkdownBlockView {...blockProps} />
         ) : (
           <Text selectable style={styles.body}>
-            <BlockSpan {...drawing} />
+            <BlockSpan {...blockProps} />
           </Text>
         )}
       </View>
     );
   });
-  return <View>{drawn}</View>;
+  return <View>{rendered}</View>;
 }, isSameRun);
 
 function isSameRun(one: BlockRunProps, other: BlockRunProps): boolean {

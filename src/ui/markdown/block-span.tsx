@@ -11,8 +11,8 @@ interface BlockSpanProps {
 }
 
 /**
- * One block within a text. Finished blocks of a streamed reply keep their identity, so only the
- * growing one is drawn again.
+ * One block as a span. Finished blocks of a streamed reply keep their identity, so only the growing
+ * one re-renders.
  */
 export const BlockSpan = memo(function BlockSpan({ block, blockKey, styles }: BlockSpanProps) {
   const spans = renderInline(block.content, blockKey, styles);

@@ -14,7 +14,7 @@ export function isBox({ type }: MarkdownBlock): boolean {
   return type === "code" || type === "table";
 }
 
-/** Code and tables stand apart as boxes that scroll sideways. */
+/** Renders code or a table as a box that scrolls horizontally. */
 export const MarkdownBlockView = memo(function MarkdownBlockView({
   block,
   blockKey,
@@ -28,7 +28,7 @@ export const MarkdownBlockView = memo(function MarkdownBlockView({
       {block.type === "code" && block.language !== "" && (
         <Text style={styles.codeLanguage}>{block.language}</Text>
       )}
-      <ScrollView horizontal nestedScrollEnabled>
+      <ScrollView horizontal nestedScrollEnabled tabIndex={0}>
         <Text selectable style={styles.codeText}>
           {block.content}
         </Text>

@@ -112,7 +112,7 @@ it("a text that replaces another one keeps its beginning", () => {
   expect(parseMarkdown("雨下了一夜。", earlier).blocks).toEqual([paragraph("雨下了一夜。")]);
 });
 
-it("a growing text reads the same as a whole one, whatever the pieces", () => {
+it("incremental parsing equals a full parse, however the text is split", () => {
   const bits = [
     "# ",
     "甲",

@@ -11,7 +11,7 @@ export function parseBlocks(text: string): readonly MarkdownBlock[] {
   return parseMarkdown(text).blocks;
 }
 
-/** A parsed text that remembers where its blocks begin, so that reading can go on from there. */
+/** A parsed text with the offset of each block, so that parsing can resume. */
 export interface ParsedMarkdown {
   readonly text: string;
   readonly blocks: readonly MarkdownBlock[];
@@ -19,8 +19,8 @@ export interface ParsedMarkdown {
 }
 
 /**
- * Parses a text. When it continues an earlier one, as a streamed reply does, finished blocks are
- * taken over as they are and only the end is read: the cost of a batch does not grow with the reply.
+ * Parses a text. If it extends `earlier`, as a streamed reply does, finished blocks are reused and
+ * only the tail is parsed, so the cost per batch does not grow with the reply.
  */
 export function parseMarkdown(source: string, earlier?: ParsedMarkdown): ParsedMarkdown {
   const text = source.includes("\r") ? source.replace(/\r\n?/g, "\n") : source;
@@ -28,7 +28,7 @@ export function parseMarkdown(source: string, earlier?: ParsedMarkdown): ParsedM
   const blocks = earlier?.blocks.slice(0, kept) ?? [];
   const starts = earlier?.starts.slice(0, kept) ?? [];
 
-  // Blank lines before the first block were those of the earlier text alone.
+  // With no block reused, start at 0: the earlier text's leading blank lines don't apply.
   let offset = kept === 0 ? 0 : (earlier?.starts[kept] ?? 0);
   const lines = text.slice(offset).split("\n");
   for (let at = 0; at < lines.length; ) {

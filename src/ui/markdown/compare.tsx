@@ -31,7 +31,7 @@ const BOXES_AND_LINKS = `| 人物 | 此刻的处境 | 不能让读者提前知�
 
 资料见[雨夜旧案](https://example.com/case)；[这一处](javascript:void 0)不是网址。`;
 
-/** Shows the same reply as it is drawn now, or as it was when each block was a text of its own. */
+/** A developer page that renders a reply with the current renderer or the old one. */
 export function MarkdownCompare() {
   const isOld = useLocalSearchParams().v === "before";
   const { colors } = useTheme();

@@ -6,7 +6,7 @@ import type { MarkdownStyles } from "./styles";
 
 export type InlineStyles = Pick<MarkdownStyles, "inlineBold" | "inlineCode" | "link">;
 
-/** The spans of a block's text, to stand in one text element. */
+/** Renders a block's inline Markdown as spans for one `Text`. */
 export function renderInline(text: string, keyPrefix: string, styles: InlineStyles): ReactNode[] {
   return parseInline(text).map((part) =>
     inlineSpan(part, `${keyPrefix}-${part.type}-${part.at}`, styles),

@@ -1,4 +1,4 @@
-/** A stretch of a block's text; `at` tells the spans of one block apart. */
+/** A span of a block's text; its offset `at` serves as its key. */
 export type InlinePart =
   | { readonly type: "text"; readonly at: number; readonly text: string }
   | { readonly type: "bold" | "code"; readonly at: number; readonly text: string }
@@ -7,12 +7,12 @@ export type InlinePart =
 /** Splits a block's text at bold, code and links, which neither nest nor cross a line end. */
 export function parseInline(text: string): readonly InlinePart[] {
   const parts: InlinePart[] = [];
-  const places = remembered(text);
+  const nextIndex = cachedIndexOf(text);
   const opening = /\*\*|`|\[/g;
   let plainFrom = 0;
   for (let found = opening.exec(text); found; found = opening.exec(text)) {
     const at = found.index;
-    const span = spanAt(text, at, places);
+    const span = spanAt(text, at, nextIndex);
     if (!span) {
       opening.lastIndex = at + 1;
       continue;
@@ -43,7 +43,7 @@ interface Span {
   readonly end: number;
 }
 
-function spanAt(text: string, at: number, next: NextPlace): Span | null {
+function spanAt(text: string, at: number, next: NextIndex): Span | null {
   if (text[at] === "*") {
     const close = next("*", at + 2);
     const fits = close > at + 2 && text[close + 1] === "*" && close < next("\n", at);
@@ -71,18 +71,19 @@ function spanAt(text: string, at: number, next: NextPlace): Span | null {
   return { part, end: close + 1 };
 }
 
-/** The next place of a character from a place on; infinity when there is none. */
-type NextPlace = (character: "*" | "`" | "]" | ")" | "\n", from: number) => number;
+/** The next index of a character at or after `from`; infinity when there is none. */
+type NextIndex = (character: "*" | "`" | "]" | ")" | "\n", from: number) => number;
 
-// A line of a thousand "[" without a "]" would otherwise be searched to its end a thousand times.
-function remembered(text: string): NextPlace {
-  const answers = new Map<string, { from: number; place: number }>();
+// Caches the last result per character, or a line of many "[" without "]" would take quadratic
+// time.
+function cachedIndexOf(text: string): NextIndex {
+  const cache = new Map<string, { from: number; index: number }>();
   return (character, from) => {
-    const last = answers.get(character);
-    if (last && last.from <= from && from <= last.place) return last.place;
+    const last = cache.get(character);
+    if (last && last.from <= from && from <= last.index) return last.index;
     const found = text.indexOf(character, from);
-    const place = found === -1 ? Number.POSITIVE_INFINITY : found;
-    answers.set(character, { from, place });
-    return place;
+    const index = found === -1 ? Number.POSITIVE_INFINITY : found;
+    cache.set(character, { from, index });
+    return index;
   };
 }

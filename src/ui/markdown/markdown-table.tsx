@@ -33,6 +33,7 @@ export function MarkdownTable({ content, blockKey, styles }: MarkdownTableProps)
       <ScrollView
         horizontal
         nestedScrollEnabled
+        tabIndex={0} // so that a keyboard can scroll it
         onLayout={({ nativeEvent }) => setFrameWidth(nativeEvent.layout.width)}
         style={styles.tableScroll}
       >
@@ -41,7 +42,7 @@ export function MarkdownTable({ content, blockKey, styles }: MarkdownTableProps)
           aria-label={`表格，${table.headers.length} 列，${table.rows.length} 行数据`}
         >
           {rows.map((cells, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows and cells have only their place.
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows and cells have no id.
             <View key={row} role="row" style={styles.tableRow}>
               {cells.map((cell, column) => (
                 <View
@@ -77,7 +78,7 @@ export function MarkdownTable({ content, blockKey, styles }: MarkdownTableProps)
   );
 }
 
-/** Without room for it, the last character of the longest cell would stand on a line of its own. */
+/** Added to the column width, or the last character of the longest cell would wrap. */
 const CELL_BORDER = 1;
 
 /** As wide as the longest cell, within reason, and never narrower than an equal share. */

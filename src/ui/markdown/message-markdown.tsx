@@ -9,7 +9,7 @@ interface MessageMarkdownProps {
   readonly variant?: MarkdownVariant;
 }
 
-/** Markdown as the author reads it: replies of agents, entries of libraries, previews. */
+/** Rendered Markdown in the author's reading font: agent replies, library entries, previews. */
 export function MessageMarkdown({ content, variant = "message" }: MessageMarkdownProps) {
   const { colors } = useTheme();
   const typography = useReadingTypography();

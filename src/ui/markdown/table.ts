@@ -26,7 +26,7 @@ export function parseTableHeader(
   header: string,
   delimiter: string,
 ): Pick<MarkdownTable, "headers" | "alignments"> | null {
-  // Most lines of prose are no row; the cheap question comes first.
+  // The cheap check first: most lines of prose are not table rows.
   if (!header.includes("|") || !/^[\s|:-]+$/.test(delimiter)) return null;
   const headers = splitTableRow(header);
   const rules = splitTableRow(delimiter);

@@ -5,7 +5,7 @@ import { createReadingTypography } from "@/ui/theme/reading-typography";
 import { createMarkdownStyles } from "./styles";
 import { MarkdownText } from "./text";
 
-// The phone's own files, which no browser test reaches, over a toolkit that can be read as text.
+// Renders the phone's components, which no browser test reaches, to HTML through react-native-web.
 vi.mock("react-native", () => vi.importActual("react-native-web"));
 
 const reading = (size: number) =>
@@ -25,7 +25,7 @@ function textsOf(content: string): string[] {
     .filter((text) => text !== "");
 }
 
-test("on a phone all between two boxes is one text, with a gap but between list items", () => {
+test("on a phone the blocks between two boxes form one text, with gaps except in lists", () => {
   expect(
     textsOf("# 题\n甲**乙**\n* 一\n\n12. 二\n> 引\n```ts\n码\n```\n[丙](javascript:x)\n\n丁"),
   ).toEqual(["题\n\n甲乙\n\n• 一\n12. 二\n\n引", "ts", "码", "丙\n\n丁"]);
@@ -37,6 +37,6 @@ test.each([
   ["document", "editor", 17, ["20/28", "17/22", "15/21", "17/31"]],
 ] as const)("headings and quotes of a %s follow the %s size %i", (variant, entry, size, sizes) => {
   const styles = createMarkdownStyles(lightColors, reading(size)[entry], variant);
-  const drawn = [styles.headingOne, styles.headingTwo, styles.heading, styles.quoteText];
-  expect(drawn.map(({ fontSize, lineHeight }) => `${fontSize}/${lineHeight}`)).toEqual(sizes);
+  const rendered = [styles.headingOne, styles.headingTwo, styles.heading, styles.quoteText];
+  expect(rendered.map(({ fontSize, lineHeight }) => `${fontSize}/${lineHeight}`)).toEqual(sizes);
 });

@@ -9,7 +9,7 @@ interface MarkdownTextProps {
   readonly styles: MarkdownStyles;
 }
 
-/** A text that may still be growing: what was drawn of it stays as it is. */
+/** Renders Markdown that may still be streaming; finished blocks don't re-render. */
 export function MarkdownText({ content, styles }: MarkdownTextProps) {
   const { blocks } = useGrowingMarkdown(content);
   return (
@@ -19,7 +19,7 @@ export function MarkdownText({ content, styles }: MarkdownTextProps) {
   );
 }
 
-/** Reads on from what was drawn before, so that a batch of a streamed reply costs little. */
+/** Parses incrementally from the previous render's result. */
 function useGrowingMarkdown(content: string): ParsedMarkdown {
   const [shown, setShown] = useState(() => ({ content, parsed: parseMarkdown(content) }));
   if (shown.content === content) return shown.parsed;

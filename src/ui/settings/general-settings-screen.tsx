@@ -26,7 +26,7 @@ export function GeneralSettingsScreen() {
   const defaultTextViewMode = useAppStore((app) => app.preferences.defaultTextViewMode);
   const autoSave = useAppStore((app) => app.preferences.autoSave);
   const expandSidebarDirectories = useAppStore((app) => app.preferences.expandSidebarDirectories);
-  const { saving, save } = useOneSave();
+  const { saving, save } = useSavePreferences();
   return (
     <SettingsScreen title="常规">
       <ScrollView contentContainerStyle={settingsPage.content}>
@@ -91,8 +91,8 @@ export function GeneralSettingsScreen() {
   );
 }
 
-/** Saves one change at a time; others wait for the author to press again. */
-function useOneSave() {
+/** Saves one change at a time; a change made meanwhile is ignored. */
+function useSavePreferences() {
   const updatePreferences = useAppStore((app) => app.updatePreferences);
   const { showError } = useAppToast();
   const [saving, setSaving] = useState(false);

@@ -2,6 +2,7 @@ import { useRouter } from "expo-router";
 import type { ReactNode } from "react";
 import { ScrollView } from "react-native";
 import { useAppStore } from "@/ui/app-store";
+import { customModelsSummary } from "@/ui/models/custom-models";
 import { APPEARANCE_LABELS } from "./appearance/labels";
 import { approvalModeLabel } from "./approval-mode-label";
 import { settingsPage } from "./page";
@@ -15,6 +16,7 @@ export function SettingsOverviewScreen() {
   const open = useRouter().navigate; // a second press would push the page a second time
   const appearance = useAppStore((app) => app.preferences.appearance);
   const permissionMode = useAppStore((app) => app.preferences.permissionMode);
+  const modelSettings = useAppStore((app) => app.modelSettings);
   return (
     <SettingsScreen title="设置" backLabel="返回工作区" parent="/">
       <ScrollView contentContainerStyle={settingsPage.content}>
@@ -30,6 +32,20 @@ export function SettingsOverviewScreen() {
             label="外观"
             value={APPEARANCE_LABELS[appearance]}
             onPress={() => open("/settings/appearance")}
+          />
+        </SettingsGroup>
+        <SettingsGroup label="模型与用量">
+          <SettingsRow
+            icon="ledger"
+            label="用量"
+            value="本机模型统计"
+            onPress={() => open("/settings/usage")}
+          />
+          <SettingsRow
+            icon="model"
+            label="自定义模型配置"
+            value={customModelsSummary(modelSettings)}
+            onPress={() => open("/settings/model")}
           />
         </SettingsGroup>
         <SettingsGroup label="智能体">

@@ -1,11 +1,11 @@
 import { StyleSheet } from "react-native";
 import { spacing } from "@/ui/theme/design-tokens";
 
-/** How the content of every page of the settings stands below its header. */
+/** The content layout shared by all settings pages. */
 export const settingsPage = StyleSheet.create({
   content: {
     width: "100%",
-    maxWidth: 640, // on a wide window a row's two ends would lose each other
+    maxWidth: 640, // keeps a row's label and value close on a wide window
     alignSelf: "center",
     gap: spacing.xxl,
     padding: spacing.lg,

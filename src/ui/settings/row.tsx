@@ -7,7 +7,7 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 interface SettingsRowProps {
   readonly icon: IconName;
   readonly label: string;
-  /** What is set there now, in a few words. */
+  /** A short summary of the current setting. */
   readonly value?: string;
   readonly onPress: () => void;
 }
@@ -49,7 +49,7 @@ const useStyles = themedStyles((colors) =>
     },
     pressed: { backgroundColor: colors.surfaceHover },
     label: { ...typography.body, lineHeight: 20, flexGrow: 1, flexShrink: 1, color: colors.ink },
-    // With large text the value gives way before the name of the page does.
+    // With large text, the value shrinks before the label does.
     tail: {
       maxWidth: "52%",
       minWidth: 21,

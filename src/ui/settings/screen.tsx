@@ -13,7 +13,7 @@ interface SettingsScreenProps {
   readonly backLabel?: string;
   /** Where the back button leads when the page was opened by its address. */
   readonly parent?: Href;
-  /** Nobody leaves for a moment. */
+  /** While true, the back button ignores presses. */
   readonly busy?: boolean;
 }
 

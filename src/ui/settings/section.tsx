@@ -28,11 +28,11 @@ export function SettingsSection({ label, description, children }: SettingsSectio
 
 interface SettingsCardProps {
   readonly children: ReactNode;
-  /** Given where the rows are the options of one choice. */
+  /** Set when the rows are radio options. */
   readonly radioGroupLabel?: string;
 }
 
-/** Rows on one ground, with a line between them. */
+/** A card of rows with dividers between them. */
 export function SettingsCard({ children, radioGroupLabel }: SettingsCardProps) {
   const styles = useStyles();
   return (
@@ -41,9 +41,9 @@ export function SettingsCard({ children, radioGroupLabel }: SettingsCardProps) {
       aria-label={radioGroupLabel}
       style={styles.card}
     >
-      {Children.map(children, (row, place) => (
+      {Children.map(children, (row, index) => (
         <>
-          {place > 0 && <Divider />}
+          {index > 0 && <Divider />}
           {row}
         </>
       ))}

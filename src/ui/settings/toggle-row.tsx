@@ -7,7 +7,7 @@ interface SettingsToggleRowProps {
   readonly label: string;
   readonly description: string;
   readonly value: boolean;
-  /** One of several, or on and off by itself. */
+  /** "radio" for one option of a group, "switch" for an independent setting. */
   readonly role: "radio" | "switch";
   readonly disabled: boolean;
   readonly onPress: () => void;

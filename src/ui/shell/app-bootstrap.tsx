@@ -5,7 +5,7 @@ import { useAppStore } from "@/ui/app-store";
 import { useTheme } from "@/ui/theme/provider";
 import { BootstrapView } from "./bootstrap-view";
 
-/** Opens the workspace. No screen of the app exists before it is open, or after it broke. */
+/** Initializes the store. Screens are mounted only while the workspace is ready. */
 export function AppBootstrap({ children }: { readonly children: ReactNode }) {
   const phase = useAppStore((app) => app.phase);
   const failure = useAppStore((app) => app.lastError?.message);
@@ -13,7 +13,7 @@ export function AppBootstrap({ children }: { readonly children: ReactNode }) {
   const flushPending = useAppStore((app) => app.flushPending);
   useEffect(() => {
     void initialize();
-    // A screen that fails to draw takes the whole tree along, and no change of the app's state tells.
+    // A render error unmounts the whole tree without any lifecycle event, so flush on unmount.
     return () => void flushPending();
   }, [initialize, flushPending]);
 
@@ -43,7 +43,7 @@ interface StartupSurfaceProps {
   readonly children: ReactNode;
 }
 
-/** The system's splash screen stays until there is something to look at. */
+/** Hides the native splash screen once the ready content is laid out. */
 function StartupSurface({ ready, children }: StartupSurfaceProps) {
   const { colors } = useTheme();
   const showApp = () => {

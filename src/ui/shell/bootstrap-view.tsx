@@ -6,12 +6,12 @@ import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 interface BootstrapViewProps {
-  /** Why the workspace could not be opened; nothing while it is being opened. */
+  /** Why the workspace could not be opened; undefined while loading. */
   readonly failure?: string;
   readonly onReload?: () => void;
 }
 
-/** Stands where the app will be until the workspace is open. */
+/** The loading and failure screen shown until the workspace is open. */
 export function BootstrapView({ failure, onReload }: BootstrapViewProps) {
   const { colors } = useTheme();
   const styles = useStyles();

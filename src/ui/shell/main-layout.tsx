@@ -2,10 +2,10 @@ import { Stack } from "expo-router";
 import { Platform } from "react-native";
 import { PlainStack } from "./plain-stack";
 
-/** Not on an author's phone, where any other app could open them by a link. */
+/** Off in release builds for the phone, where any app could open the galleries by a link. */
 const HAS_GALLERIES = __DEV__ || Platform.OS === "web";
 
-/** The workspace, and every other screen above it. A route file needs no line here to be one. */
+/** The main stack, with the workspace at its root. New route files need no entry here. */
 export function MainLayout() {
   return (
     <PlainStack>

@@ -2,7 +2,7 @@ import { DefaultTheme, ThemeProvider } from "expo-router";
 import { type ReactNode, useMemo } from "react";
 import { useTheme } from "@/ui/theme/provider";
 
-/** The app's colours for what the navigation draws itself. */
+/** Passes the app's colours to the navigator. */
 export function NavigationThemeProvider({ children }: { readonly children: ReactNode }) {
   const { colors, colorScheme } = useTheme();
   const theme = useMemo(

@@ -2,7 +2,7 @@ import { Stack } from "expo-router";
 import type { ReactNode } from "react";
 import { useTheme } from "@/ui/theme/provider";
 
-/** Screens one above the other, each with a header of its own. */
+/** A stack without the navigator's header; each screen renders its own. */
 export function PlainStack({ children }: { readonly children?: ReactNode }) {
   const { colors } = useTheme();
   const contentStyle = { backgroundColor: colors.canvas };

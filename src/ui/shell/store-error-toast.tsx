@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
-/** Tells the author each new error of the store, once. */
+/** Shows each new store error as a toast, once. */
 export function StoreErrorToast() {
   const error = useAppStore((app) => app.lastError);
   const { showError } = useAppToast();

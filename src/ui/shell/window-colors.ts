@@ -2,7 +2,7 @@ import { setBackgroundColorAsync } from "expo-system-ui";
 import { useEffect } from "react";
 import { useTheme } from "@/ui/theme/provider";
 
-/** Colours the window behind the screens, which shows for a moment when the phone is turned. */
+/** Colours the window behind the screens, which is briefly visible when the phone rotates. */
 export function useWindowColors(): void {
   const { colors } = useTheme();
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useTheme } from "@/ui/theme/provider";
 
-/** What the browser draws itself, scroll bars above all, follows the author's choice. */
+/** Makes the browser's own UI, such as scroll bars, follow the app's theme. */
 export function useWindowColors(): void {
   const { colorScheme } = useTheme();
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { Redirect } from "expo-router";
 
-/** Where old links to the assistant lead, and addresses that lead nowhere. */
+/** Redirects old assistant links and unknown routes to the workspace. */
 export function WorkspaceRedirect() {
   return <Redirect href="/" />;
 }

@@ -9,7 +9,7 @@ import { WorkspaceDrawer } from "@/ui/workspace/drawer/drawer";
 import { WorkspaceHeader } from "@/ui/workspace/header";
 import { useWorkspaceDrawerNavigation } from "@/ui/workspace/use-workspace-drawer-navigation";
 
-/** Where the author spends the days: the open text, with the drawer one tap away. */
+/** The main screen: the header, the editor and the navigation drawer. */
 export function WorkspaceScreen() {
   const { colors } = useTheme();
   const insets = useSafeAreaInsets();
@@ -17,7 +17,7 @@ export function WorkspaceScreen() {
   const closeDrawer = () => setDrawerOpen(false);
   const navigation = useWorkspaceDrawerNavigation(closeDrawer);
 
-  const room = {
+  const safeArea = {
     paddingTop: insets.top,
     paddingRight: insets.right,
     paddingBottom: insets.bottom,
@@ -25,7 +25,7 @@ export function WorkspaceScreen() {
   };
   return (
     <View style={[styles.screen, { backgroundColor: colors.canvas }]}>
-      <InertView inert={drawerOpen} style={[styles.screen, room]}>
+      <InertView inert={drawerOpen} style={[styles.screen, safeArea]}>
         <KeyboardAvoidingContainer style={styles.screen}>
           <WorkspaceHeader
             modes={["writing"]}

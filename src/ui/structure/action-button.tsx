@@ -14,7 +14,7 @@ interface WorkspaceStructureActionButtonProps {
 
 const TOUCH_MARGIN = 4;
 
-/** One thing that can be done with a row. */
+/** An icon button for one action on a row. */
 export function WorkspaceStructureActionButton({
   icon,
   label,

@@ -4,21 +4,21 @@ import { isChangeInProgress } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { ModalLayer } from "@/ui/kit/modals/layer";
-import { useLasting } from "@/ui/kit/use-lasting";
+import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { useTheme } from "@/ui/theme/provider";
 import { useStructureStyles } from "./styles";
 
 interface StructureDialogProps {
   readonly children: ReactNode;
-  /** Says what kind of work this is, above its title. */
+  /** The kind of work, shown above its title. */
   readonly eyebrow: string;
   readonly projectTitle: string;
-  /** Spoken for everything beside the panel. */
+  /** The accessibility label of the backdrop. */
   readonly closeLabel: string;
   readonly onClose: () => void;
 }
 
-/** The frame around the structure of a work. It can't be left while a change is being saved. */
+/** The frame of the structure dialogs. It can't be closed while a change is being saved. */
 export function StructureDialog({
   children,
   eyebrow,
@@ -29,7 +29,7 @@ export function StructureDialog({
   const { colors } = useTheme();
   const styles = useStructureStyles();
   const busy = useAppStore(isChangeInProgress);
-  const looksBusy = useLasting(busy); // in a long novel, a moved row is a while in coming
+  const looksBusy = useDelayedFlag(busy); // saving takes noticeable time in a long novel
   const title = `${projectTitle} · 结构管理`;
   const close = () => {
     if (!busy) onClose();
@@ -60,6 +60,6 @@ export function StructureDialog({
 }
 
 const layout = StyleSheet.create({
-  // One height for all content, so that a tab stays under the finger that pressed it.
+  // A fixed height, so that the tabs don't move when the content changes.
   panel: { height: "90%", maxHeight: 720 },
 });

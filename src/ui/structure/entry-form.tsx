@@ -6,22 +6,22 @@ import { StructurePage } from "./page";
 import { useStructureStyles } from "./styles";
 
 interface StructureEntryFormProps {
-  /** What such an entry is called. */
+  /** The display name of this kind of entry. */
   readonly kind: string;
   readonly description: string;
-  /** The name of the edited entry; nothing for a new one. */
+  /** The title of the edited entry; undefined when creating one. */
   readonly initialTitle: string | undefined;
-  /** Whether the further fields can be saved as they are. */
+  /** Whether the extra fields are valid. */
   readonly valid?: boolean;
   readonly pending: boolean;
   readonly onCancel: () => void;
-  /** Gets the name without the blanks around it. */
+  /** Receives the trimmed title. */
   readonly onSubmit: (title: string) => void;
-  /** Further fields, below the name. */
+  /** Extra fields, below the title. */
   readonly children?: ReactNode;
 }
 
-/** Takes the place of a list while one of its entries is made or edited. */
+/** The form that covers a list while one of its entries is created or edited. */
 export function StructureEntryForm({
   kind,
   description,

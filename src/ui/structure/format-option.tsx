@@ -11,7 +11,7 @@ interface WorkspaceCharacterFormatOptionProps {
   readonly onPress: () => void;
 }
 
-/** One of several ways to keep something, on a card; its owner groups the cards. */
+/** A radio option shown as a card; the parent provides the radio group. */
 export function WorkspaceCharacterFormatOption({
   label,
   description,

@@ -11,13 +11,13 @@ interface FormatOptionsProps<Format extends string> {
   }[];
   readonly value: Format;
   readonly disabled: boolean;
-  /** Side by side where all of them can be read. */
+  /** Lays the options out in a row, wrapping when they don't fit. */
   readonly inRow?: boolean;
   /** Also called with the format that is chosen already. */
   readonly onChange: (format: Format) => void;
 }
 
-/** One choice of several ways to keep something. */
+/** A radio group of format cards. */
 export function FormatOptions<Format extends string>({
   label,
   options,

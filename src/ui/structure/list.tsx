@@ -7,21 +7,21 @@ import { useKeptFocus } from "./use-kept-focus";
 
 interface StructureListProps<Entry> {
   readonly entries: readonly Entry[];
-  /** Draws an entry; its place tells whether it is the first or the last. */
-  readonly renderEntry: (entry: Entry, place: number) => ReactElement;
+  /** Renders one entry. */
+  readonly renderEntry: (entry: Entry, index: number) => ReactElement;
   /** Scrolls with the entries, above them. */
   readonly head: ReactElement;
-  /** Shown when there is no entry; without a title the head says enough. */
+  /** The empty state; none is shown without a title. */
   readonly emptyTitle?: string;
   readonly emptyDescription?: string;
   readonly footnote: string;
-  /** Lies over everything while an entry is made or edited. */
+  /** Covers the list while an entry is created or edited. */
   readonly form: ReactElement | null;
 }
 
 /**
- * Draws only the entries near the view: there can be thousands, each with buttons of its own. Below
- * an open form the list stays where the author left it.
+ * A virtualized list, as there can be thousands of entries with several buttons each. It stays
+ * mounted under an open form, which keeps its scroll position.
  */
 export function StructureList<Entry extends { readonly id: string }>({
   entries,
@@ -57,7 +57,7 @@ export function StructureList<Entry extends { readonly id: string }>({
           }
           ListFooterComponent={<Text style={styles.footnote}>{footnote}</Text>}
           ListFooterComponentStyle={layout.foot}
-          windowSize={5} // in screens; each change draws all these rows twice, as busy and as done
+          windowSize={5} // in screens; every change renders these rows twice, busy and done
           keyboardShouldPersistTaps="handled"
           style={styles.content}
           contentContainerStyle={layout.content}
@@ -72,7 +72,7 @@ const layout = StyleSheet.create({
   frame: { flex: 1, minHeight: 0 },
   content: { padding: spacing.lg },
   head: { gap: spacing.lg, marginBottom: spacing.lg },
-  entry: { paddingBottom: spacing.sm }, // the list measures it with its entry, unlike a gap
+  entry: { paddingBottom: spacing.sm }, // padding, since the list doesn't measure gaps
   empty: { marginBottom: spacing.sm },
   foot: { marginTop: spacing.sm },
 });

@@ -2,7 +2,7 @@ import { ActivityIndicator, Text, View } from "react-native";
 import { useTheme } from "@/ui/theme/provider";
 import { useStructureStyles } from "./styles";
 
-/** Stands in for a structure until it is read. */
+/** The placeholder while a structure loads. */
 export function StructureLoading({ text }: { readonly text: string }) {
   const { colors } = useTheme();
   const styles = useStructureStyles();

@@ -11,8 +11,8 @@ interface LongTextFieldProps extends ComponentProps<typeof FormTextInput> {
 }
 
 /**
- * Takes the room that is left on its page, however long the text is. So the button that saves it
- * stays in sight: what is not saved is gone with the tab.
+ * Fills the remaining height and scrolls inside, so that the save button stays visible: unsaved
+ * text is lost when the tab changes.
  */
 export function LongTextField({ label, hint, children, ...field }: LongTextFieldProps) {
   return (

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { ScrollView, StyleSheet } from "react-native";
 import { useStructureStyles } from "./styles";
 
-/** A column as high as the dialog leaves it; it scrolls when its content needs more. */
+/** Fills the dialog's remaining height, and scrolls when its content is taller. */
 export function StructurePage({ children }: { readonly children: ReactNode }) {
   const styles = useStructureStyles();
   return (

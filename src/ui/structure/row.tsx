@@ -12,7 +12,7 @@ interface StructureRowProps {
   readonly pending: boolean;
   /** Before the title. */
   readonly leading?: ReactNode;
-  /** For an entry that is there and not in use. */
+  /** For a disabled entry. */
   readonly dimmed?: boolean;
   readonly deleteDisabled?: boolean;
   readonly onMove: (direction: "up" | "down") => void;
@@ -20,7 +20,7 @@ interface StructureRowProps {
   readonly onDelete: () => void;
 }
 
-/** An entry that has a place in its list. */
+/** A list entry with move, edit and delete buttons. */
 export function StructureRow({
   title,
   description = "",
@@ -86,7 +86,7 @@ export function StructureRow({
 
 const layout = StyleSheet.create({
   row: { flexDirection: "row", flexWrap: "wrap", alignItems: "center" },
-  // In less room than this the buttons go below.
+  // Below this width the buttons wrap onto their own line.
   main: { flex: 1, flexBasis: 100 },
   wideMain: { flex: 1, flexBasis: 220, gap: spacing.md },
   actions: { marginLeft: "auto" },

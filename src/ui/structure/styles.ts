@@ -2,7 +2,7 @@ import { StyleSheet } from "react-native";
 import { radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
-/** One look for every dialog in which the author shapes a work. */
+/** The styles shared by the structure dialogs. */
 export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
   return StyleSheet.create({
     panel: {

@@ -6,12 +6,12 @@ interface StructureTabsProps<Key extends string> {
   readonly tabs: readonly { readonly key: Key; readonly label: string }[];
   readonly selected: Key;
   readonly disabled: boolean;
-  /** Among the content of a panel, not as the bar above it. */
+  /** The look for tabs inside a panel, rather than the bar above it. */
   readonly inset?: boolean;
   readonly onSelect: (key: Key) => void;
 }
 
-/** The parts of a structure, side by side. */
+/** The tab bar of a structure dialog. */
 export function StructureTabs<Key extends string>({
   tabs,
   selected,

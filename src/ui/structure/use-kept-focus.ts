@@ -1,4 +1,4 @@
-/** A phone has no focus to keep. */
+/** Only a browser loses the focus when a button is disabled. */
 export function useKeptFocus(_away: boolean): () => void {
   return () => {};
 }

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from "react";
 
 /**
- * A browser takes the focus from a button as soon as it is disabled or covered. What this returns
- * notes the button before that; it has the focus again afterwards, so that the next press of the
- * same key moves an entry on. At the end of the list, the button beside it gets the focus.
+ * A browser blurs a button once it is disabled or covered. Call the returned function before that:
+ * the button is refocused when `away` ends, so that repeating a key keeps moving an entry. If it
+ * stays disabled, at the end of the list, a sibling button gets the focus.
  */
 export function useKeptFocus(away: boolean): () => void {
   const pressed = useRef<Element | null>(null);

@@ -5,14 +5,14 @@ import { useKeptFocus } from "./use-kept-focus";
 
 interface StoredStructure<Snapshot> {
   readonly read: () => Promise<Outcome<Snapshot>>;
-  /** Told when the store gives no reason of its own. */
+  /** The error messages to show when the store gives no reason. */
   readonly unreadable: string;
   readonly refused: string;
 }
 
 /**
- * What a panel shows of a work, read once when the panel opens. A change answers with the new state;
- * a refused one leaves everything as it is, so that the author can go on from there.
+ * Loads a panel's snapshot on mount. A successful change replaces the snapshot; a refused one
+ * leaves it as it is, so that the author can try again.
  */
 export function useStoredStructure<Snapshot>({
   read,
@@ -23,7 +23,7 @@ export function useStoredStructure<Snapshot>({
   const [snapshot, setSnapshot] = useState<Snapshot | null>(null);
   const [pending, setPending] = useState(false);
   const keepFocus = useKeptFocus(pending);
-  const changing = useRef(false); // two taps can come before the buttons are drawn disabled
+  const changing = useRef(false); // a second tap may come before the re-render
 
   const start = useEffectEvent(read);
   const show = useEffectEvent((stored: Outcome<Snapshot>) => {
@@ -40,7 +40,7 @@ export function useStoredStructure<Snapshot>({
     };
   }, []);
 
-  /** Tells the author how it went; true when the change is stored. */
+  /** Shows the result as a toast; true when the change was saved. */
   async function change(
     write: (snapshot: Snapshot) => Promise<Outcome<Snapshot>>,
     success: string,

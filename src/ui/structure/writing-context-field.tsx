@@ -4,7 +4,7 @@ import { useStructureStyles } from "./styles";
 
 interface WritingContextFieldProps {
   readonly label: string;
-  /** What the field is called when it is spoken. */
+  /** The field's name for screen readers. */
   readonly accessibilityLabel: string;
   readonly placeholder: string;
   readonly text: string;
@@ -14,7 +14,7 @@ interface WritingContextFieldProps {
   readonly onChange: (text: string) => void;
 }
 
-/** Takes what the agents are told about a work, and says how much room is left. */
+/** The field for a work's writing context, with its character count and limit. */
 export function WritingContextField({
   label,
   accessibilityLabel,

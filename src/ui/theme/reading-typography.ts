@@ -2,7 +2,7 @@ import { scaleLineHeight } from "@/domain/preferences/font-choices";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { resolveConversationFontFamily, resolveEditorFontFamily } from "./reading-fonts";
 
-/** How texts look where the author reads and writes them for hours. */
+/** The text styles of the conversation, the composer and the editor. */
 export interface ReadingTypography {
   readonly conversation: ReadingTextStyle;
   readonly composer: ReadingTextStyle;

@@ -1,12 +1,12 @@
 import type { ThemeColors } from "./design-tokens";
 import { useTheme } from "./provider";
 
-/** A hook for styles that are built once for each palette, however many components use them. */
+/** Returns a hook for styles that are cache once per palette and cached. */
 export function themedStyles<Styles>(build: (colors: ThemeColors) => Styles): () => Styles {
-  const built = new Map<ThemeColors, Styles>();
+  const cache = new Map<ThemeColors, Styles>();
   const stylesFor = (colors: ThemeColors): Styles => {
-    const styles = built.get(colors) ?? build(colors);
-    built.set(colors, styles);
+    const styles = cache.get(colors) ?? build(colors);
+    cache.set(colors, styles);
     return styles;
   };
   return () => stylesFor(useTheme().colors);

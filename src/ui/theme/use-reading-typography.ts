@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useAppStore } from "@/ui/app-store";
 import { createReadingTypography, type ReadingTypography } from "./reading-typography";
 
-/** The author's fonts and sizes; a new record only when one of them changes. */
+/** The author's fonts and sizes, memoized. */
 export function useReadingTypography(): ReadingTypography {
   const conversationFontFamily = useAppStore((app) => app.preferences.conversationFontFamily);
   const conversationFontSize = useAppStore((app) => app.preferences.conversationFontSize);

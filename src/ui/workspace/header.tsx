@@ -6,7 +6,7 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorkspaceMode } from "./modes";
 
 interface WorkspaceHeaderProps {
-  /** The pages that there are to choose from. */
+  /** The pages to show as tabs. */
   readonly modes: readonly WorkspaceMode[];
   readonly mode: WorkspaceMode;
   readonly drawerOpen: boolean;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { getWorkspaceModeAfterDrag, getWorkspacePageOffset } from "./modes";
 
-test.each([0, -5, Number.NaN])("both pages stand at 0 while the pager is %d wide", (width) => {
+test.each([0, -5, Number.NaN])("the page offset is 0 while the pager is %d wide", (width) => {
   expect(getWorkspacePageOffset("writing", width)).toBe(0);
 });
 

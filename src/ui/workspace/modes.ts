@@ -9,7 +9,7 @@ export function getWorkspacePageOffset(mode: WorkspaceMode, pageWidth: number): 
   return isLaidOut && mode === "writing" ? pageWidth : 0;
 }
 
-/** The page on which a drag ends that began on `start` and left the pages scrolled to `offset`. */
+/** The page to settle on after a drag from `start` to the scroll position `offset`. */
 export function getWorkspaceModeAfterDrag(
   start: WorkspaceMode,
   offset: number,

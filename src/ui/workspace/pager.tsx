@@ -27,7 +27,7 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
 
   const scrollTo = (to: WorkspaceMode, withAnimation: boolean) => {
     const x = getWorkspacePageOffset(to, pageWidth);
-    // Where there is no way to go, no event would ever tell the end of it.
+    // A scroll of zero distance fires no event that would clear the flag.
     position.current.animating = withAnimation && Math.abs(position.current.offset - x) > 1;
     scrollRef.current?.scrollTo({ x, y: 0, animated: withAnimation });
   };
@@ -35,11 +35,11 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
   const settleOn = (settled: WorkspaceMode, withAnimation: boolean) => {
     scrollTo(settled, withAnimation);
     if (settled === position.current.mode) return;
-    position.current.mode = settled; // first, or the caller's answer would scroll once more
+    position.current.mode = settled; // first, or the new `mode` prop would scroll again
     onChangeMode(settled);
   };
 
-  /** Undoes every scroll that neither a finger nor the pager itself began. */
+  /** Reverts any scroll that neither a drag nor the pager itself started. */
   const stayOnPage = (offset: number) => {
     position.current.offset = offset;
     const { mode: settled, dragFrom, animating } = position.current;
@@ -49,15 +49,15 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
     else if (!animating) settleOn(settled, false);
   };
 
-  const followCaller = useEffectEvent(() => {
+  const syncWithProps = useEffectEvent(() => {
     const isOtherMode = position.current.mode !== mode;
     const isOtherWidth = position.current.pageWidth !== pageWidth;
     position.current.mode = mode;
     position.current.pageWidth = pageWidth;
     if (isOtherMode || isOtherWidth) scrollTo(mode, isOtherMode && animated);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what the pager has to follow
-  useEffect(() => followCaller(), [mode, pageWidth]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the effect event reads both
+  useEffect(() => syncWithProps(), [mode, pageWidth]);
 
   return (
     <ScrollView
@@ -107,7 +107,7 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
   );
 }
 
-/** What the scroll events go by; changing it draws nothing. */
+/** Scroll state, kept in a ref so that it causes no re-render. */
 interface Position {
   /** The page that was last scrolled to or reported. */
   mode: WorkspaceMode;

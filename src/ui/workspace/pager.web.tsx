@@ -5,8 +5,8 @@ import { getWorkspaceModeAfterDrag, getWorkspacePageOffset } from "./modes";
 import type { WorkspacePagerProps } from "./pager";
 
 /**
- * A browser tells neither when a finger begins to scroll nor when it lets go, and scrolls to whatever
- * gets the focus. So the pages are no scroll area here: they are shifted.
+ * Moves the pages with a transform instead of scrolling: a browser reports neither the start nor
+ * the end of a scroll drag, and scrolls to whatever gets the focus.
  */
 export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspacePagerProps) {
   const pagerRef = useRef<HTMLDivElement>(null);
@@ -17,7 +17,7 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
     const offset = getWorkspacePageOffset(mode, pageWidth()) - distance;
     setDraggedTo(Math.max(0, Math.min(offset, pageWidth())));
   });
-  const letGo = useEffectEvent((distance: number) => {
+  const release = useEffectEvent((distance: number) => {
     const offset = getWorkspacePageOffset(mode, pageWidth()) - distance;
     const settled = getWorkspaceModeAfterDrag(mode, offset, pageWidth());
     setDraggedTo(null);
@@ -28,7 +28,7 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
     return watchSideways(pagerRef.current, {
       onBegin: () => Keyboard.dismiss(),
       onMove: (distance) => drag(distance),
-      onEnd: (distance) => letGo(distance),
+      onEnd: (distance) => release(distance),
     });
   }, []);
 
@@ -69,7 +69,7 @@ interface SidewaysDrag {
   readonly onEnd: (distance: number) => void;
 }
 
-/** One finger that moves more sideways than up or down, unless what it touches scrolls that way. */
+/** Tracks a mostly horizontal one-finger drag, unless the touched element scrolls horizontally. */
 function watchSideways(area: HTMLElement, { onBegin, onMove, onEnd }: SidewaysDrag): () => void {
   let start: Touch | null = null;
   let distance: number | null = null; // null until the finger has gone sideways

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { AccessibilityInfo } from "react-native";
 
-/** Whether the author asked the device for less motion; null until it has answered. */
+/** The system's reduced-motion setting; null until it is known. */
 export function useReduceMotion(): boolean | null {
   const [reduceMotion, setReduceMotion] = useState<boolean | null>(null);
   useEffect(() => {

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Keyboard, Platform } from "react-native";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
-/** What the stack of screens tells the workspace about itself. */
+/** The part of the stack navigator's API that is used here. */
 interface StackNavigation {
   isFocused(): boolean;
   addListener(event: "focus" | "blur", listener: () => void): () => void;
@@ -14,8 +14,8 @@ interface StackNavigation {
 }
 
 /**
- * Opens other screens from the drawer, one at a time. `onCovered` is called when the new screen has
- * covered the workspace, so that nobody sees the drawer go, or when the author is back.
+ * Opens screens from the drawer, one at a time. `onCovered` is called once the new screen covers
+ * the workspace, so that the drawer closes unseen, or else when the author returns.
  */
 export function useWorkspaceDrawerNavigation(onCovered: () => void) {
   const router = useRouter();
@@ -23,7 +23,7 @@ export function useWorkspaceDrawerNavigation(onCovered: () => void) {
   const isFocused = useIsFocused();
   const { showError } = useAppToast();
   const [navigating, setNavigating] = useState(false);
-  const inFlight = useRef(false); // a second tap may come before the first is drawn
+  const inFlight = useRef(false); // a second tap may come before the re-render
 
   const finish = useEffectEvent(() => {
     if (!inFlight.current) return;
@@ -38,7 +38,7 @@ export function useWorkspaceDrawerNavigation(onCovered: () => void) {
         if (data.closing && !navigation.isFocused()) finish();
       }),
     ];
-    // A browser shows the new screen at once and tells no end of it.
+    // A browser shows the new screen at once and fires no `transitionEnd`.
     if (Platform.OS === "web") subscriptions.push(navigation.addListener("blur", () => finish()));
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();

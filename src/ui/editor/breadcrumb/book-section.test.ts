@@ -7,7 +7,7 @@ test.each([
   ["doc_body-2", "第 2 节"],
   ["doc_state-2", "第 2 节"],
   ["doc_plot", undefined],
-])("the document %s lies in the section %s", (documentId, label) => {
+])("the document %s belongs to the section %s", (documentId, label) => {
   const tree = projectBookWorkspaceTree(smallBook());
   const { projectId } = tree;
   const open = {

@@ -7,7 +7,7 @@ export interface SectionDocument {
   readonly documentId: string;
 }
 
-/** The draft section of a short story or script in which the open document lies. */
+/** The draft section of a short story or script that contains the open document. */
 export function editorBookSection(
   trees: readonly WorkspaceTreeNode[],
   open: WorkspaceDocumentSelection | null,
@@ -18,12 +18,12 @@ export function editorBookSection(
     if (sectionDocuments(node).some(({ documentId }) => documentId === open.documentId)) {
       return node;
     }
-    nodes.push(...node.children); // the loop goes on to them
+    nodes.push(...node.children); // breadth-first: the loop visits appended nodes too
   }
   return null;
 }
 
-/** None for what is not a draft section. */
+/** Empty for a node that is not a draft section. */
 export function sectionDocuments({
   document,
   characterStateDocument,

@@ -23,7 +23,7 @@ interface EditorBreadcrumbProps {
 
 type Picker = "space" | "book" | "directory" | "section-document";
 
-/** Where the open text lies, and the short way to every other one. */
+/** The path of the open document; each segment opens a picker. */
 export function EditorBreadcrumb({
   active,
   projectTitle,
@@ -39,7 +39,7 @@ export function EditorBreadcrumb({
   const work = openWorkOf(trees, open);
   const projectId = work?.projectId ?? "";
   const disabled = !active || blocked || !work;
-  // A picker belongs to the work for which it was opened, and does not come back after a wait.
+  // Close the picker when the work changes or switching is blocked, so that it doesn't reappear.
   if (opened && (disabled || opened.projectId !== projectId)) setOpened(null);
 
   const section = editorBookSection(trees, open);

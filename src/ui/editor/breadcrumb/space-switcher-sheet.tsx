@@ -9,7 +9,7 @@ import { useTextSwitch } from "./use-text-switch";
 
 const SUBTITLE = "切换前会先保存当前正文与对话";
 
-/** The spaces of the app, and what lies in each. */
+/** A two-level picker: the app's spaces, then the works of the chosen one. */
 export function SpaceSwitcherSheet({ onClose }: { readonly onClose: () => void }) {
   const trees = useAppStore((app) => app.workspaceTrees);
   const open = useAppStore((app) => app.activeDocument);

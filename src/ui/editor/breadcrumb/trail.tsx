@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { TouchMargin } from "@/ui/kit/controls/touch-margin";
-import { useLasting } from "@/ui/kit/use-lasting";
+import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -9,7 +9,7 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 export interface BreadcrumbSegment {
   readonly key: string;
   readonly label: string;
-  /** Whether what the segment opens is open. */
+  /** Whether the segment's picker is open. */
   readonly expanded: boolean;
   readonly accessibilityLabel: string;
   readonly accessibilityHint: string;
@@ -23,31 +23,31 @@ interface BreadcrumbTrailProps {
   readonly disabled: boolean;
 }
 
-/** Where the author is, each step of the way a button that leads elsewhere. */
+/** A row of breadcrumb segments, each a button. */
 export function BreadcrumbTrail({ segments, disabled }: BreadcrumbTrailProps) {
   const styles = useStyles();
   const [longest] = segments
-    .filter(({ fixed }, place) => place > 0 && !fixed)
+    .filter(({ fixed }, index) => index > 0 && !fixed)
     .toSorted((a, b) => b.label.length - a.label.length);
   return (
     <View style={styles.trail}>
-      {segments.map((segment, place) => (
+      {segments.map((segment, index) => (
         <View
           key={segment.key}
           style={[
             styles.step,
-            place > 0 && !segment.fixed && styles.shrinkingStep,
+            index > 0 && !segment.fixed && styles.shrinkingStep,
             segment === longest && styles.longestStep,
           ]}
         >
-          {place > 0 && (
+          {index > 0 && (
             <Text aria-hidden style={styles.separator}>
               /
             </Text>
           )}
           <SegmentButton
             segment={segment}
-            isCurrent={place === segments.length - 1}
+            isCurrent={index === segments.length - 1}
             disabled={disabled}
           />
         </View>
@@ -65,7 +65,7 @@ interface SegmentButtonProps {
 function SegmentButton({ segment, isCurrent, disabled }: SegmentButtonProps) {
   const { colors } = useTheme();
   const styles = useStyles();
-  const looksDisabled = useLasting(disabled);
+  const looksDisabled = useDelayedFlag(disabled);
   const { label, expanded, accessibilityLabel, accessibilityHint, onPress } = segment;
   return (
     <Pressable
@@ -76,7 +76,7 @@ function SegmentButton({ segment, isCurrent, disabled }: SegmentButtonProps) {
       disabled={disabled}
       hitSlop={TOUCH_MARGIN}
       onPress={onPress}
-      style={({ pressed }) => [styles.segment, (pressed || expanded) && styles.lit]}
+      style={({ pressed }) => [styles.segment, (pressed || expanded) && styles.highlighted]}
     >
       <TouchMargin by={TOUCH_MARGIN} />
       <Text
@@ -101,7 +101,7 @@ const useStyles = themedStyles((colors) =>
     trail: { flex: 1, flexDirection: "row", alignItems: "center", minWidth: 0 },
     step: { flexDirection: "row", alignItems: "center" },
     shrinkingStep: { flexShrink: 1, minWidth: 0, maxWidth: "40%" },
-    // Gives way first, so that a chapter's short title stays whole beside a long one of its work.
+    // Shrinks first, so that a short chapter title is not truncated beside a long work title.
     longestStep: { flexShrink: 10_000, minWidth: 56, maxWidth: "100%" },
     separator: { ...typography.caption, color: colors.faint, paddingHorizontal: 1 },
     segment: {
@@ -114,7 +114,7 @@ const useStyles = themedStyles((colors) =>
       paddingHorizontal: spacing.xxs,
       borderRadius: radii.xs,
     },
-    lit: { backgroundColor: colors.surfaceHover },
+    highlighted: { backgroundColor: colors.surfaceHover },
     label: { ...typography.caption, flexShrink: 1, color: colors.muted },
     currentLabel: { color: colors.ink, fontWeight: "600" },
     disabledLabel: { color: colors.faint },

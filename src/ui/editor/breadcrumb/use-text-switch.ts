@@ -5,7 +5,7 @@ import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 
-/** Goes to another text, and tells the author when something else is open in the end. */
+/** Opens another document or work, and shows a toast if that fails. */
 export function useTextSwitch(failure: string) {
   const selectWorkspaceDocument = useAppStore((app) => app.selectWorkspaceDocument);
   const { showError } = useAppToast();

@@ -4,7 +4,7 @@ import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records
 import { chapterCardIdForDocument } from "@/domain/novels/changes/chapter-mutations";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { frameInWindow } from "@/ui/kit/frame-in-window";
-import { useLasting } from "@/ui/kit/use-lasting";
+import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
 import {
   WorkspaceTreeActionMenu,
@@ -20,7 +20,7 @@ interface EditorChapterActionsProps {
   readonly selection: WorkspaceDocumentSelection;
 }
 
-/** What can be done with the chapter whose card or text is open; nothing for other texts. */
+/** The menu of the chapter whose card or body is open; renders nothing for other documents. */
 export function EditorChapterActions({ active, selection }: EditorChapterActionsProps) {
   const { projectId, documentId } = selection;
   const chapterId = active ? chapterCardIdForDocument(documentId) : null;
@@ -41,7 +41,7 @@ interface ChapterActionsProps {
 function ChapterActions({ projectId, chapterId }: ChapterActionsProps) {
   const chapter = useChapterActions(projectId, chapterId);
   const { dialog, locked, pending } = chapter;
-  const looksLocked = useLasting(locked);
+  const looksLocked = useDelayedFlag(locked);
   const buttonRef = useRef<View>(null);
   const [anchor, setAnchor] = useState<WorkspaceMenuAnchor | null>(null);
 

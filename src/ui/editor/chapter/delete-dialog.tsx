@@ -1,5 +1,6 @@
 import { Text } from "react-native";
-import { useWorkspaceDialogStyles, WorkspaceDialog } from "@/ui/workspace/projects/dialog";
+import { useDialogStyles } from "@/ui/kit/modals/dialog-card";
+import { WorkspaceDialog } from "@/ui/workspace/projects/dialog";
 
 interface ChapterDeleteDialogProps {
   readonly title: string;
@@ -16,7 +17,7 @@ export function ChapterDeleteDialog({
   onConfirm,
   onClose,
 }: ChapterDeleteDialogProps) {
-  const styles = useWorkspaceDialogStyles();
+  const styles = useDialogStyles();
   return (
     <WorkspaceDialog
       title="删除章节？"

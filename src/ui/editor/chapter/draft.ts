@@ -1,7 +1,7 @@
 import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 
-/** What the author has made of a chapter in its dialog, beside what was there when it opened. */
+/** The edited values of the chapter dialog, with the snapshot from when it opened. */
 export interface ChapterDraft {
   readonly snapshot: LongStructureSnapshot;
   readonly card: LongStructureSnapshot["chapterCards"][number];
@@ -23,7 +23,7 @@ export function openChapterDraft(
   return card ? { snapshot, card, title: card.title, primaryArcId: card.primaryArcId } : null;
 }
 
-/** What has to be saved; null when nothing was changed, or the title can't stay like that. */
+/** The mutation to save; null when nothing changed or the title is invalid. */
 export function chapterUpdate(draft: ChapterDraft): LongChapterMutation | null {
   const { card, primaryArcId } = draft;
   const title = draft.title.trim();
@@ -36,12 +36,12 @@ export function chapterDeletion(draft: ChapterDraft): LongChapterMutation {
   return { type: "delete-chapter", ...expectedChapter(draft) };
 }
 
-/** A chapter that was changed elsewhere since the dialog opened is left as it is. */
+/** The values that storage compares, so that a concurrent change is not overwritten. */
 function expectedChapter({ card: { id, title, primaryArcId } }: ChapterDraft) {
   return { chapterCardId: id, expectedTitle: title, expectedPrimaryArcId: primaryArcId };
 }
 
-/** The plot points of the chapter's own volume, after the choice of none. */
+/** The "none" option, then the plot points of the chapter's volume. */
 export function plotPointOptions({ snapshot, card }: ChapterDraft) {
   const ofVolume = snapshot.plotPoints.filter(({ volumeId }) => volumeId === card.volumeId);
   return [

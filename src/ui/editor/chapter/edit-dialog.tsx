@@ -2,7 +2,8 @@ import { Text, View } from "react-native";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
 import { FormSelect } from "@/ui/kit/forms/select";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
-import { useWorkspaceDialogStyles, WorkspaceDialog } from "@/ui/workspace/projects/dialog";
+import { useDialogStyles } from "@/ui/kit/modals/dialog-card";
+import { WorkspaceDialog } from "@/ui/workspace/projects/dialog";
 import {
   type ChapterDraft,
   type ChapterDraftPatch,
@@ -14,7 +15,7 @@ import {
 
 interface ChapterEditDialogProps {
   readonly draft: ChapterDraft;
-  /** While something else is going on, the chapter can't be changed. */
+  /** True while another workspace activity blocks changes. */
   readonly locked: boolean;
   readonly pending: boolean;
   readonly onEdit: (patch: ChapterDraftPatch) => void;
@@ -30,7 +31,7 @@ export function ChapterEditDialog({
   onSave,
   onClose,
 }: ChapterEditDialogProps) {
-  const styles = useWorkspaceDialogStyles();
+  const styles = useDialogStyles();
   const plotPoints = plotPointOptions(draft);
   const plotPoint = (id: string | null) =>
     plotPoints.find(({ value }) => value === id)?.label ?? NO_PLOT_POINT;

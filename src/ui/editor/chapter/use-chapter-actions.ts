@@ -17,7 +17,7 @@ interface ChapterDialog {
   readonly draft: ChapterDraft;
 }
 
-/** What the author does with one chapter: its dialogs, and the change in which each may end. */
+/** The state and actions of a chapter's edit and delete dialogs. */
 export function useChapterActions(projectId: string, chapterId: string) {
   const loadWorkspaceLongStructure = useAppStore((app) => app.loadWorkspaceLongStructure);
   const mutateWorkspaceLongStructure = useAppStore((app) => app.mutateWorkspaceLongStructure);
@@ -25,8 +25,8 @@ export function useChapterActions(projectId: string, chapterId: string) {
   const { showError, showSuccess } = useAppToast();
   const [dialog, setDialog] = useState<ChapterDialog | null>(null);
   const [work, setWork] = useState<"loading" | "pending" | null>(null);
-  const isWorking = useRef(false); // at once: a second press may come before the first is drawn
-  const isShown = useIsShown();
+  const isWorking = useRef(false); // a ref, as a second press may come before the re-render
+  const isMounted = useIsMounted();
 
   const during = async <T>(what: "loading" | "pending", steps: () => Promise<T>) => {
     isWorking.current = true;
@@ -43,8 +43,8 @@ export function useChapterActions(projectId: string, chapterId: string) {
     const outcome = await during("pending", () =>
       mutateWorkspaceLongStructure(projectId, revision, mutation),
     );
-    if (outcome.status === "done") showSuccess(success); // also when the deleted chapter took the page with it
-    if (!isShown.current) return;
+    if (outcome.status === "done") showSuccess(success); // even if deleting the chapter unmounted this
+    if (!isMounted.current) return;
     setDialog(null);
     if (outcome.status !== "done") {
       showError(failureMessage(outcome, "章节操作失败，请重新打开弹窗重试。"));
@@ -60,7 +60,7 @@ export function useChapterActions(projectId: string, chapterId: string) {
     async open(kind: ChapterDialog["kind"]) {
       if (locked || isWorking.current) return;
       const loaded = await during("loading", () => loadWorkspaceLongStructure(projectId));
-      if (!isShown.current) return;
+      if (!isMounted.current) return;
       const draft = loaded.status === "done" && openChapterDraft(loaded.value, chapterId);
       if (draft) setDialog({ kind, draft });
       else showError(failureMessage(loaded, "无法读取章节，请重试。"));
@@ -81,13 +81,13 @@ export function useChapterActions(projectId: string, chapterId: string) {
   };
 }
 
-function useIsShown() {
-  const isShown = useRef(false);
+function useIsMounted() {
+  const isMounted = useRef(false);
   useEffect(() => {
-    isShown.current = true;
+    isMounted.current = true;
     return () => {
-      isShown.current = false;
+      isMounted.current = false;
     };
   }, []);
-  return isShown;
+  return isMounted;
 }

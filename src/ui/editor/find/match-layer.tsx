@@ -8,7 +8,7 @@ import type { ReadingTextStyle } from "@/ui/theme/reading-typography";
 import { matchSegments } from "./match-segments";
 
 export interface MatchLayerHandle {
-  /** Follows the field, whose text lies over it. */
+  /** Keeps the layer's scroll offset equal to that of the field above it. */
   scrollTo(offset: number): void;
 }
 
@@ -22,7 +22,7 @@ export interface MatchLayerProps {
 
 const PAINTED_AROUND = 3000;
 
-/** Paints the matches behind the field: the same text in the same style, with unseen letters. */
+/** Highlights the matches behind the field, on an invisible copy of the text in the same style. */
 export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
   const { colors } = useTheme();
   const content = useDeferredValue(useContent(text));
@@ -30,7 +30,7 @@ export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLa
   const [height, setHeight] = useState(0);
   useImperativeHandle(ref, () => ({ scrollTo: setOffset }));
 
-  // In steps, so that not every scroll cuts the text anew.
+  // Quantized, so that the segments are not recomputed on every scroll event.
   const step = height > 0 ? Math.round((offset / height) * (content.length / PAINTED_AROUND)) : 0;
   const around = step * PAINTED_AROUND;
   const segments = matchSegments(content, matches, {
@@ -52,7 +52,7 @@ export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLa
           const isActive = segment.index === activeIndex;
           const backgroundColor = isActive ? colors.searchMatchActive : colors.searchMatch;
           return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no other name
+            // biome-ignore lint/suspicious/noArrayIndexKey: segments have no stable id
             <Text key={at} style={segment.index >= 0 && { backgroundColor }}>
               {segment.text}
             </Text>
@@ -76,6 +76,6 @@ const styles = StyleSheet.create({
     left: 0,
     right: 0,
     paddingHorizontal: WRITING_PADDING.paddingHorizontal,
-    color: "transparent",
+    color: "rgba(255,255,255,0)", // Android draws "transparent" text black
   },
 });

@@ -6,7 +6,7 @@ import { writingTextStyle } from "@/ui/editor/writing-text-style";
 import { useTheme } from "@/ui/theme/provider";
 import type { MatchLayerProps } from "./match-layer";
 
-/** The text once more, unseen; the browser paints the matches onto it without an element for each. */
+/** An invisible copy of the text, painted through the CSS Highlight API: no element per match. */
 export function MatchLayer({ ref, text, matches, activeIndex, reading }: MatchLayerProps) {
   const { colors } = useTheme();
   const content = useDeferredValue(useContent(text));

@@ -1,14 +1,14 @@
 import type { TextRange } from "@/ui/editor/text-range";
 
-/** A piece of a text: the match with that index, or what lies between matches as -1. */
+/** A match with its index, or the text between matches with the index -1. */
 export interface MatchSegment {
   readonly text: string;
   readonly index: number;
 }
 
 /**
- * The whole text in pieces, with a line more, as a field shows it. Only matches that begin within the
- * given span are pieces of their own: a common word has thousands, and each costs a run of text.
+ * Splits the text at the matches and appends the trailing line that a field shows. Only matches
+ * that start in `within` get a segment: a common word has thousands, and each costs a text span.
  */
 export function matchSegments(
   text: string,

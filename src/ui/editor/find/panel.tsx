@@ -19,7 +19,7 @@ export function EditorFindPanel({ tools, locked }: EditorFindPanelProps) {
   const { panel } = tools;
   const canReplace = panel === "replace";
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the other panel begins with the query, too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: refocus when the panel switches
   useEffect(() => queryRef.current?.focus(), [panel]);
 
   return (

@@ -11,7 +11,7 @@ interface SearchFieldProps extends ComponentProps<typeof TextInput> {
   readonly inputRef?: Ref<TextInput>;
 }
 
-/** One line to look for or to put in its place. */
+/** The single-line input for the query or the replacement. */
 export function SearchField({
   icon,
   label,
@@ -35,7 +35,7 @@ export function SearchField({
         autoCorrect={false}
         returnKeyType="search"
         submitBehavior="submit"
-        blurOnSubmit={false} // the same, as the browser's field knows it
+        blurOnSubmit={false} // react-native-web's name for `submitBehavior`
         selectTextOnFocus={!focused} // or Android selects all again when the box changes its width
         placeholderTextColor={colors.faint}
         selectionColor={colors.primary}
@@ -71,7 +71,7 @@ const useStyles = themedStyles((colors) =>
       padding: 0,
       fontSize: 14,
       color: colors.ink,
-      outlineStyle: "solid", // the browser's own ring knows no width
+      outlineStyle: "solid", // the browser's default focus ring ignores the width
       outlineWidth: 0,
     },
   }),

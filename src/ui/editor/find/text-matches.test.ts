@@ -12,7 +12,7 @@ describe("finding", () => {
     ["a.b", ".", [1]],
     ["路\\径", "\\", [1]],
     ["夜雨", "", []],
-  ])("%s holds %s at %j", (text, query, places) => {
+  ])("%s contains %s at %j", (text, query, places) => {
     expect(starts(text, query)).toEqual(places);
   });
 
@@ -34,6 +34,6 @@ test.each([
   ["价.价", ".", "$&", "价$&价"],
   ["门\\窗", "\\", "$1\\\\", "门$1\\\\窗"],
   ["林舟走了", "林舟", "", "走了"],
-])("in %s, %s becomes %s as it stands", (text, query, replacement, result) => {
+])("in %s, %s becomes %s literally", (text, query, replacement, result) => {
   expect(replaceTextMatches(text, findTextMatches(text, query), replacement)).toBe(result);
 });

@@ -2,7 +2,7 @@ import type { TextRange } from "@/ui/editor/text-range";
 
 export type SearchDirection = 1 | -1;
 
-/** Every place of a text in another one, letter by letter as it stands, without overlaps. */
+/** All non-overlapping, literal, case-sensitive matches. */
 export function findTextMatches(text: string, query: string): readonly TextRange[] {
   const matches: TextRange[] = [];
   if (query === "") return matches;
@@ -15,7 +15,7 @@ export function findTextMatches(text: string, query: string): readonly TextRange
   return matches;
 }
 
-/** The match after or before the current one, around the ends; without one the anchor decides. */
+/** The next or previous match, wrapping around. With no current match, starts from `anchor`. */
 export function nextTextMatch(
   matches: readonly TextRange[],
   current: number,

@@ -9,7 +9,7 @@ import {
   TEXT_HISTORY_LIMIT,
 } from "./text-history";
 
-/** An author at a text: `|` is the caret, and each change comes so long after the last one. */
+/** Simulates typing: `|` marks the caret, and `pause` is the time since the last change. */
 function writing(from: string) {
   let { text, caret } = marked(from);
   let history = emptyTextHistory();
@@ -39,7 +39,7 @@ function marked(shown: string) {
   return { text: shown.replace("|", ""), caret: shown.indexOf("|") };
 }
 
-describe("undo takes back what belongs together", () => {
+describe("undo groups related edits", () => {
   const late = TEXT_EDIT_MERGE_WINDOW_MS + 1;
   test.each<[what: string, steps: readonly (readonly [string, number?])[], undone: string[]]>([
     ["a run of letters", [["夜|"], ["夜a|"], ["夜a𠮷|"]], ["|"]],
@@ -55,7 +55,7 @@ describe("undo takes back what belongs together", () => {
       ["他推开门|", "他|", "|"],
     ],
     ["a new line", [["a|"], ["a\n|"], ["a\nb|"]], ["a\n|", "a|", "|"]],
-    ["letters among their like", [["哈|"], ["哈哈|"], ["哈哈哈|"]], ["|"]],
+    ["repeated characters", [["哈|"], ["哈哈|"], ["哈哈哈|"]], ["|"]],
     ["letters in two places", [["ab|"], ["a|b"], ["xa|b"]], ["a|b", "|"]],
   ])("%s", (_, steps, undone) => {
     const author = writing("|");
@@ -72,7 +72,7 @@ describe("undo takes back what belongs together", () => {
   });
 });
 
-test("typing after an undo ends what could be brought back", () => {
+test("typing after an undo clears the redo stack", () => {
   const author = writing("|");
   author.type("a|");
   author.restore("undo");
@@ -81,7 +81,7 @@ test("typing after an undo ends what could be brought back", () => {
   expect(author.restore("undo")).toBe("|");
 });
 
-test("the history forgets the oldest, and a change larger than all it may hold", () => {
+test("the history drops the oldest edits, and an edit over its size limit", () => {
   const author = writing("|");
   for (let line = 1; line <= TEXT_HISTORY_LIMIT + 1; line += 1)
     author.type(`${"\n".repeat(line)}|`);
@@ -90,7 +90,7 @@ test("the history forgets the oldest, and a change larger than all it may hold",
   expect(author.entries()).toBe(0);
 });
 
-test("what no longer stands in the text is not undone", () => {
+test("an edit that no longer matches the text is not undone", () => {
   const caret = { start: 0, end: 0 };
   const history = recordTextEdit(emptyTextHistory(), "", "门", caret, caret);
   expect(restoreTextHistory(history, "窗", "undo")).toBeNull();

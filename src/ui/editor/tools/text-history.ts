@@ -6,11 +6,11 @@ export interface TextEdit extends TextDifference {
   readonly after: TextRange;
   /** Changes of the same kind that follow each other quickly are undone together. */
   readonly kind: "insert" | "backspace" | "delete" | null;
-  /** When the last change that is part of it was made. */
+  /** The time of the last change merged into this edit. */
   readonly timestamp: number;
 }
 
-/** What the author can take back and bring back, the oldest first. */
+/** The undo and redo stacks, oldest first. */
 export interface TextHistory {
   readonly undo: readonly TextEdit[];
   readonly redo: readonly TextEdit[];
@@ -53,7 +53,7 @@ export function recordTextEdit(
   return { undo: newestWithinLimits(undo), redo: [] };
 }
 
-/** Takes the newest edit of one list back or again; null when there is none, or its text is gone. */
+/** Undoes or redoes the newest edit; null when there is none or the text no longer matches it. */
 export function restoreTextHistory(
   history: TextHistory,
   text: string,
@@ -87,7 +87,7 @@ function typingKind(
   return start < before.start ? "backspace" : "delete";
 }
 
-/** The last edit with the new one in it, when both belong to one run of typing. */
+/** Merges two edits that belong to one run of typing; otherwise null. */
 function mergedTyping(last: TextEdit, edit: TextEdit): TextEdit | null {
   const pause = edit.timestamp - last.timestamp;
   const continues =

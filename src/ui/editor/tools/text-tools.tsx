@@ -6,7 +6,7 @@ import type { EditorTools } from "./use-editor-tools";
 
 interface EditorTextToolsProps {
   readonly tools: EditorTools;
-  /** Closes finding and replacing; undo and redo know for themselves when they can't. */
+  /** Disables find and replace; undo and redo follow `canUndo` and `canRedo`. */
   readonly disabled: boolean;
 }
 

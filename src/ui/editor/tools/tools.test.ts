@@ -2,43 +2,49 @@ import { expect, test } from "vitest";
 import type { EditedText } from "@/ui/editor/edited-text";
 import { createEditorTools } from "./tools";
 
-/** A text with the tools around it, on a page that is in view. */
+/** The editor tools over a fake document, on an active page. */
 function editing(content: string) {
-  const held = { content, documentKey: "chapter", isBusy: false, isReadOnly: false, takes: true };
+  const source = {
+    content,
+    documentKey: "chapter",
+    isBusy: false,
+    isReadOnly: false,
+    accepts: true,
+  };
   const listeners = new Set<() => void>();
-  const change = (changes: Partial<typeof held>) => {
-    Object.assign(held, changes);
-    for (const tell of listeners) tell();
+  const change = (changes: Partial<typeof source>) => {
+    Object.assign(source, changes);
+    for (const notify of listeners) notify();
   };
   const text: EditedText = {
-    content: () => held.content,
-    documentKey: () => held.documentKey,
-    isBusy: () => held.isBusy,
-    isReadOnly: () => held.isReadOnly,
-    write: (written) => held.takes && change({ content: written }),
-    subscribe(tell) {
-      listeners.add(tell);
-      return () => listeners.delete(tell);
+    content: () => source.content,
+    documentKey: () => source.documentKey,
+    isBusy: () => source.isBusy,
+    isReadOnly: () => source.isReadOnly,
+    write: (written) => source.accepts && change({ content: written }),
+    subscribe(notify) {
+      listeners.add(notify);
+      return () => listeners.delete(notify);
     },
   };
   const tools = createEditorTools(text);
-  const told: string[] = [];
-  const tell = (message: string) => told.push(message);
-  tools.enterPage({ active: true, selectMode: () => {}, showInfo: tell, showSuccess: tell });
-  tools.follow();
-  return { ...tools.operations, state: tools.store.getState, held, change, told };
+  const toasts: string[] = [];
+  const notify = (message: string) => toasts.push(message);
+  tools.setPage({ active: true, selectMode: () => {}, showInfo: notify, showSuccess: notify });
+  tools.subscribe();
+  return { ...tools.operations, state: tools.store.getState, source, change, toasts };
 }
 
-test("two letters that come before a drawing are both kept", () => {
+test("two keystrokes between renders are both kept", () => {
   const author = editing("夜");
   author.changeText("夜a");
   author.changeText("夜ab");
-  expect(author.held.content).toBe("夜ab");
+  expect(author.source.content).toBe("夜ab");
   author.undo();
-  expect(author.held.content).toBe("夜");
+  expect(author.source.content).toBe("夜");
 });
 
-test("a text or document from elsewhere begins without a history", () => {
+test("an external change or another document resets the history", () => {
   for (const elsewhere of [{ content: "智能体改过的夜" }, { documentKey: "another" }]) {
     const author = editing("夜");
     author.changeText("夜里");
@@ -48,19 +54,19 @@ test("a text or document from elsewhere begins without a history", () => {
   }
 });
 
-test("what is refused changes nothing, and is not remembered", () => {
-  for (const refusal of [{ isReadOnly: true }, { isBusy: true }, { takes: false }]) {
+test("a refused edit changes neither the text nor the history", () => {
+  for (const refusal of [{ isReadOnly: true }, { isBusy: true }, { accepts: false }]) {
     const author = editing("夜");
     author.change(refusal);
     const before = author.state();
     expect(author.changeText("夜里")).toBe(false);
     author.replaceAll();
-    expect(author.held.content).toBe("夜");
+    expect(author.source.content).toBe("夜");
     expect(author.state()).toEqual(before);
   }
 });
 
-test("a replacement that holds the query is not replaced again, and one that equals it steps on", () => {
+test("a replacement containing the query is not replaced again; an equal one goes to the next match", () => {
   const author = editing("舟，舟");
   author.changeQuery("舟");
   author.changeReplacement("舟");
@@ -70,7 +76,7 @@ test("a replacement that holds the query is not replaced again, and one that equ
   author.changeReplacement("林舟");
   author.replaceCurrent();
   author.replaceCurrent();
-  expect(author.held.content).toBe("林舟，林舟");
+  expect(author.source.content).toBe("林舟，林舟");
   expect(author.state().selectionRequest).toEqual({ start: 1, end: 2 });
 });
 
@@ -84,7 +90,7 @@ test("a search without a match says what is missing", () => {
   author.changeQuery("夜");
   author.changeReplacement("夜");
   author.replaceAll();
-  expect(author.told).toEqual([
+  expect(author.toasts).toEqual([
     "请输入要查找的文字",
     "请输入要替换的文字",
     "未找到匹配文字",

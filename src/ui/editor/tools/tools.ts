@@ -17,13 +17,13 @@ import {
 
 export type FindPanel = "find" | "replace";
 
-/** What the author did to one text since it was opened, and what is being looked for in it. */
+/** The history, selection and find state of the open document. */
 export interface EditorToolsState {
   readonly documentKey: string;
   readonly content: string;
   readonly history: TextHistory;
   readonly selection: TextRange;
-  /** What the field has to select; each request is a record of its own and is followed once. */
+  /** A selection for the field to apply once; every request is a new object. */
   readonly selectionRequest: TextRange | null;
   readonly panel: FindPanel | null;
   readonly query: string;
@@ -32,11 +32,11 @@ export interface EditorToolsState {
   readonly index: number;
   /** Where a search begins while no match is current. */
   readonly anchor: number;
-  /** Rises with every undo and redo, after which the author goes on typing. */
+  /** Incremented by every undo and redo, to refocus the field. */
   readonly focusRevision: number;
 }
 
-/** The page around the text, as it was last drawn. */
+/** The page's props and callbacks from its latest render. */
 export interface EditorPage {
   readonly active: boolean;
   readonly selectMode: (mode: "edit") => void;
@@ -47,66 +47,66 @@ export interface EditorPage {
 export type EditorOperations = ReturnType<typeof createEditorTools>["operations"];
 
 /**
- * Takes every change of a text from the author to the app's state, and remembers how to take it back.
+ * Writes the author's edits to the store, and provides undo, redo, find and replace.
  *
- * It always works on the newest text, not on the last one drawn: two keys may come before a drawing.
- * A text that changes from elsewhere begins with an empty history.
+ * It reads the latest text, not the last rendered one, as two keystrokes can arrive between
+ * renders. A change from another writer resets the history.
  */
 export function createEditorTools(text: EditedText) {
   const store: StoreApi<EditorToolsState> = createStore(() => newState(text));
   const { getState: state, setState: change } = store;
   let page: EditorPage | null = null;
-  let found = { content: "", query: "", matches: findTextMatches("", "") };
+  let matchCache = { content: "", query: "", matches: findTextMatches("", "") };
 
-  function follow(): () => void {
-    const startAfresh = () => {
-      if (!isPresentText()) change(newState(text));
+  function subscribe(): () => void {
+    const resetIfChanged = () => {
+      if (!isInSync()) change(newState(text));
     };
-    startAfresh();
-    return text.subscribe(startAfresh);
+    resetIfChanged();
+    return text.subscribe(resetIfChanged);
   }
 
-  function isPresentText(): boolean {
+  function isInSync(): boolean {
     const { documentKey, content } = state();
     return content === text.content() && documentKey === text.documentKey();
   }
 
   function isCurrent(): boolean {
-    return page?.active === true && !text.isBusy() && isPresentText();
+    return page?.active === true && !text.isBusy() && isInSync();
   }
 
   const isWritable = () => isCurrent() && !text.isReadOnly();
 
-  /** The only way in which the text changes. */
+  /** Every change of the text goes through here. */
   function commit(changes: Partial<EditorToolsState> & { readonly content: string }): boolean {
     if (!isWritable()) return false;
     const before = state();
-    change(changes); // first, or the new text would look like one from elsewhere
+    change(changes); // first, or the write would look like an external change
     text.write(changes.content);
-    const isTaken = isPresentText();
-    if (!isTaken) change(before);
-    return isTaken;
+    const isAccepted = isInSync();
+    if (!isAccepted) change(before);
+    return isAccepted;
   }
 
   function matches(): readonly TextRange[] {
     const { content, query } = state();
-    if (found.content !== content || found.query !== query) {
-      found = { content, query, matches: findTextMatches(content, query) };
+    if (matchCache.content !== content || matchCache.query !== query) {
+      matchCache = { content, query, matches: findTextMatches(content, query) };
     }
-    return found.matches;
+    return matchCache.matches;
   }
 
   function restore(direction: "undo" | "redo"): void {
     const { history, content, focusRevision } = state();
     const restored = restoreTextHistory(history, content, direction);
     if (!restored) return;
-    const isTaken = commit({
+    const isAccepted = commit({
       ...restored,
       selectionRequest: { ...restored.selection },
       index: -1,
       focusRevision: focusRevision + 1,
     });
-    if (isTaken) page?.selectMode("edit");
+    if (isAccepted) page?.selectMode("edit");
   }
 
   function find(direction: SearchDirection): void {
@@ -130,7 +130,7 @@ export function createEditorTools(text: EditedText) {
     const target = matches()[index >= 0 ? index : nextTextMatch(matches(), -1, anchor, 1)];
     const replaced = target ? replaceTextMatches(content, [target], replacement) : content;
     if (!target) {
-      tellNothingToReplace();
+      showNothingToReplace();
     } else if (replaced === content) {
       find(1);
     } else if (replaceWith(replaced, target.start + replacement.length)) {
@@ -144,7 +144,7 @@ export function createEditorTools(text: EditedText) {
     const { content, replacement } = state();
     const count = matches().length;
     const replaced = replaceTextMatches(content, matches(), replacement);
-    if (count === 0) tellNothingToReplace();
+    if (count === 0) showNothingToReplace();
     else if (replaced === content) page?.showInfo("查找文字与替换文字相同");
     else if (replaceWith(replaced, 0)) page?.showSuccess(`已替换 ${count} 处文字`);
   }
@@ -162,12 +162,12 @@ export function createEditorTools(text: EditedText) {
     });
   }
 
-  function tellNothingToReplace(): void {
+  function showNothingToReplace(): void {
     page?.showInfo(state().query === "" ? "请输入要替换的文字" : "未找到可替换的文字");
   }
 
   const operations = {
-    /** Tells whether the text was taken; a field shows the old one again when it was not. */
+    /** Returns whether the text was accepted; if not, the field restores the old text. */
     changeText(content: string, selection?: TextRange): boolean {
       const { content: before, history, selection: selected } = state();
       if (content === before) return true;
@@ -212,11 +212,11 @@ export function createEditorTools(text: EditedText) {
 
   return {
     store,
-    follow,
+    subscribe,
     matches,
     operations,
-    enterPage: (drawn: EditorPage) => {
-      page = drawn;
+    setPage: (rendered: EditorPage) => {
+      page = rendered;
     },
   };
 }

@@ -10,7 +10,7 @@ import { createEditorTools, type EditorOperations, type FindPanel } from "./tool
 interface EditorToolsInput {
   /** The page is the one in view. */
   readonly active: boolean;
-  /** The page takes no changes. */
+  /** The text is read-only for now. */
   readonly locked: boolean;
   readonly mode: TextViewMode;
   readonly selectMode: (mode: TextViewMode) => void;
@@ -34,15 +34,15 @@ export interface EditorTools extends EditorOperations {
 
 const NO_MATCHES: readonly TextRange[] = [];
 
-/** One for the life of a page. Typing alone changes none of its values, so it draws nothing anew. */
+/** One instance per page. Plain typing changes none of its values, so it causes no re-render. */
 export function useEditorTools(input: EditorToolsInput): EditorTools {
   const { active, locked, mode, selectMode, target = workspaceText } = input;
   const { showInfo, showSuccess } = useAppToast();
   const [tools] = useState(() => createEditorTools(target));
   const canShowPanel = active && mode === "edit";
 
-  useLayoutEffect(() => tools.enterPage({ active, selectMode, showInfo, showSuccess }));
-  useLayoutEffect(() => tools.follow(), [tools]);
+  useLayoutEffect(() => tools.setPage({ active, selectMode, showInfo, showSuccess }));
+  useLayoutEffect(() => tools.subscribe(), [tools]);
   useLayoutEffect(() => {
     if (!canShowPanel) tools.operations.closePanel();
   }, [tools, canShowPanel]);

@@ -1,7 +1,7 @@
 /**
- * Scrolls a browser's field to a place of its text, and not at all while that can be seen.
+ * Scrolls a textarea to a text offset, unless that is visible already.
  *
- * A field does not tell where its lines stand, so the text is laid out once more beside it.
+ * A textarea exposes no line positions, so they are measured on a hidden copy of the text.
  */
 export function bringLineIntoView(area: HTMLTextAreaElement, position: number): void {
   const { top, bottom } = lineEdges(area, position);
@@ -23,10 +23,10 @@ function lineEdges(area: HTMLTextAreaElement, position: number) {
   );
   copy.append(text);
   area.parentElement?.append(copy);
-  const place = document.createRange();
-  place.setStart(text, position);
-  place.setEnd(text, position + 1);
-  const line = place.getBoundingClientRect();
+  const range = document.createRange();
+  range.setStart(text, position);
+  range.setEnd(text, position + 1);
+  const line = range.getBoundingClientRect();
   const { top } = copy.getBoundingClientRect();
   copy.remove();
   return { top: line.top - top, bottom: line.bottom - top };

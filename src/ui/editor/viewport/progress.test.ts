@@ -31,7 +31,7 @@ test.each([
   [1, "推开门", 3],
   [0.5, "", 0],
   [Number.NaN, "门", 0],
-  [0.5, "门😀窗", 1], // half of 4 units lies inside the face
+  [0.5, "门😀窗", 1], // half of 4 units would split the emoji
 ])("the caret for %d of %s is %d", (progress, text, caret) => {
   expect(textRangeFromViewportProgress(progress, text)).toEqual({ start: caret, end: caret });
 });

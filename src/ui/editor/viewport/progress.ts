@@ -29,7 +29,7 @@ function scrollRange(contentHeight: number, viewportHeight: number): number {
   return Number.isFinite(range) && range > 0 ? range : 0;
 }
 
-/** The caret for a reading position, by the share of the text that lies before it. */
+/** The caret at the same fraction of the text as the reading position. */
 export function textRangeFromViewportProgress(progress: ViewportProgress, text: string): TextRange {
   const nearest = Math.round(clampViewportProgress(progress) * text.length);
   const caret = isInsideCharacter(text, nearest) ? nearest - 1 : nearest;

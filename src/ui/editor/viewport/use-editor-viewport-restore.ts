@@ -1,23 +1,33 @@
-import { useEffect, useEffectEvent, useRef } from "react";
+import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import type { EditedText } from "@/ui/editor/edited-text";
+import type { EditorInput } from "@/ui/editor/input";
 import type { TextRange } from "@/ui/editor/text-range";
-import type { WritingFieldProps } from "@/ui/editor/writing-field";
 import { textRangeFromViewportProgress } from "./progress";
+import type { ReadingPosition } from "./use-document-viewport-sync";
+
+interface ViewportRestoreOptions {
+  readonly inputRef: RefObject<EditorInput | null>;
+  readonly position: ReadingPosition;
+  readonly skipRestore: boolean;
+  readonly text: EditedText;
+  readonly onChangeSelection: (selection: TextRange) => void;
+}
 
 const SETTLED_AFTER_MS = 120;
 
 /**
- * Brings a field that was just shown to where its text was left.
+ * Restores the reading position of a newly mounted field.
  *
- * The phone scrolls to a caret only once the text is laid out, and moves the caret itself until then:
- * so the place is set several times, and what the field reports meanwhile is not the author's doing.
+ * Android scrolls to the caret only once the text is laid out, and moves the caret itself until
+ * then. So the selection is set several times, and the field's reports are ignored meanwhile.
  */
 export function useEditorViewportRestore({
   inputRef,
   position,
-  isPlaced,
+  skipRestore,
   text,
   onChangeSelection,
-}: Pick<WritingFieldProps, "inputRef" | "position" | "isPlaced" | "text" | "onChangeSelection">) {
+}: ViewportRestoreOptions) {
   const target = useRef<TextRange | null>(null);
 
   const apply = () => {
@@ -27,7 +37,7 @@ export function useEditorViewportRestore({
     target.current = null;
   };
   const begin = useEffectEvent(() => {
-    if (isPlaced) return;
+    if (skipRestore) return;
     target.current = textRangeFromViewportProgress(position.snapshotProgress(), text.content());
     apply();
   });
@@ -54,14 +64,14 @@ export function useEditorViewportRestore({
 
   return {
     apply,
-    /** What scrolls meanwhile is not the author. */
-    isUnderWay: () => target.current !== null,
-    /** Typing has begun, and its caret is the author's. */
+    /** While true, scroll events come from the restore and not from the author. */
+    isRestoring: () => target.current !== null,
+    /** Ends the restore early, when the author starts typing. */
     end,
-    /** Puts the caret back while the place is being restored; false for the author's own selections. */
-    keepsFrom({ start, end: last }: TextRange): boolean {
-      const place = target.current;
-      if (!place || (place.start === start && place.end === last)) return false;
+    /** Reverts a selection reported during the restore; returns whether it did. */
+    revertSelection({ start, end: last }: TextRange): boolean {
+      const restored = target.current;
+      if (!restored || (restored.start === start && restored.end === last)) return false;
       apply();
       return true;
     },

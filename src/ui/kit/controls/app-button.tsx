@@ -9,6 +9,7 @@ import {
 } from "react-native";
 import { type ButtonTone, useComponentTheme } from "@/ui/kit/component-theme";
 import { AppIcon, type IconName } from "./app-icon";
+import { toggleButtonProps } from "./selection-props";
 import { TouchMargin } from "./touch-margin";
 
 interface AppButtonProps {
@@ -18,11 +19,11 @@ interface AppButtonProps {
   readonly icon?: IconName | undefined;
   readonly description?: string | undefined;
   readonly compact?: boolean;
-  /** Smaller than `compact`, without the surface of its tone. */
+  /** Smaller than `compact`, and without a background. */
   readonly inline?: boolean;
   readonly disabled?: boolean;
   readonly loading?: boolean;
-  /** Takes no presses for a moment and keeps its look. */
+  /** Ignores presses without looking disabled. */
   readonly busy?: boolean;
   readonly loadingPlacement?: "replace" | "leading";
   readonly selected?: boolean | undefined;
@@ -55,12 +56,12 @@ export function AppButton({
   const size = SIZES[inline ? "inline" : compact ? "compact" : "regular"];
   const inert = disabled || loading || busy;
   const dimmed = disabled || loading;
-  const bareSurface = inline && tone === "primary"; // whose own colour is made for a solid one
-  const toneForeground = bareSurface ? colors.muted : theme.buttonForegroundColors[tone];
+  const lacksBackground = inline && tone === "primary"; // the primary text colour needs a solid background
+  const toneForeground = lacksBackground ? colors.muted : theme.buttonForegroundColors[tone];
   const foreground = dimmed ? colors.faint : toneForeground;
 
   const spinner = <ActivityIndicator aria-hidden size="small" color={foreground} />;
-  const picture = icon && <AppIcon name={icon} size={size.icon} color={foreground} />;
+  const iconElement = icon && <AppIcon name={icon} size={size.icon} color={foreground} />;
   const labelText = (
     <Text
       style={[
@@ -81,7 +82,7 @@ export function AppButton({
       role="button"
       aria-label={accessibilityLabel}
       aria-busy={loading || busy}
-      aria-selected={selected}
+      {...toggleButtonProps(selected)}
       aria-expanded={expanded}
       disabled={inert}
       hitSlop={size.touchMargin}
@@ -103,10 +104,10 @@ export function AppButton({
         <View style={[styles.buttonContent, description !== undefined && styles.buttonContentWide]}>
           {loadingPlacement === "leading" && (loading || icon) ? (
             <View aria-hidden style={styles.buttonIconSlot}>
-              {loading ? spinner : picture}
+              {loading ? spinner : iconElement}
             </View>
           ) : (
-            picture
+            iconElement
           )}
           {description === undefined ? (
             labelText

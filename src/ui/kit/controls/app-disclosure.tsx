@@ -10,7 +10,7 @@ interface AppDisclosureProps {
   readonly expanded: boolean;
   readonly onPress: () => void;
   readonly accessibilityLabel: string;
-  /** Only announced: the row can still be opened and closed. */
+  /** Only announced to screen readers; the row can still be toggled. */
   readonly busy?: boolean;
 }
 
@@ -54,7 +54,7 @@ const useStyles = themedStyles((colors) =>
       borderColor: "transparent",
       borderRadius: radii.sm,
       outlineWidth: 0, // the border shows the focus
-      outlineStyle: "solid", // the browser draws its own style at any width
+      outlineStyle: "solid", // the browser's default outline ignores the width
     },
     pressed: { backgroundColor: colors.surfaceHover },
     focused: { borderColor: colors.primary },

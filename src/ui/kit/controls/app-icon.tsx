@@ -48,15 +48,15 @@ interface AppIconProps {
   readonly color: string;
 }
 
-/** A pictogram; the control around it takes the presses and says its name. */
+/** A decorative icon; the enclosing control handles presses and has the label. */
 export function AppIcon({ name, size, color }: AppIconProps) {
   const Icon: LucideIcon = ICONS[name];
   const fill = name === "stop" ? color : "none";
-  return <Icon aria-hidden size={size} color={color} fill={fill} style={WHOLE} />;
+  return <Icon aria-hidden size={size} color={color} fill={fill} style={NO_SHRINK} />;
 }
 
-/** In a browser, a long text beside a pictogram would squeeze it. */
-const WHOLE = { flexShrink: 0 } as const;
+/** In a browser, a long text beside the icon would shrink it. */
+const NO_SHRINK = { flexShrink: 0 } as const;
 
 export const ICONS = {
   "chevron-left": ChevronLeft,

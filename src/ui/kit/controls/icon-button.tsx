@@ -2,13 +2,14 @@ import type { Ref } from "react";
 import { Pressable, type View } from "react-native";
 import { useComponentTheme } from "@/ui/kit/component-theme";
 import { AppIcon, type IconName } from "./app-icon";
+import { toggleButtonProps } from "./selection-props";
 import { TouchMargin } from "./touch-margin";
 
 interface IconButtonProps {
   readonly icon: IconName;
   readonly accessibilityLabel: string;
   readonly onPress?: (() => void) | undefined;
-  /** A larger picture in the same square. */
+  /** A larger icon in the same square. */
   readonly compact?: boolean;
   readonly disabled?: boolean;
   readonly busy?: boolean;
@@ -26,7 +27,7 @@ export function IconButton({
   compact = false,
   disabled = false,
   busy = false,
-  selected = false,
+  selected,
   expanded,
   ref,
 }: IconButtonProps) {
@@ -39,7 +40,7 @@ export function IconButton({
       role="button"
       aria-label={accessibilityLabel}
       aria-busy={busy}
-      aria-selected={selected}
+      {...toggleButtonProps(selected)}
       aria-expanded={expanded}
       disabled={inert}
       hitSlop={TOUCH_MARGIN}

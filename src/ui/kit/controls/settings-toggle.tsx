@@ -3,11 +3,11 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 
 interface SettingsToggleProps {
   readonly value: boolean;
-  /** Without the app's own colour, for lists with a switch in every row. */
+  /** Grey instead of the primary colour, for lists with a switch in every row. */
   readonly neutral?: boolean;
 }
 
-/** The picture of a switch; the row around it is the switch and takes the presses. */
+/** Only the look of a switch; the enclosing row has the switch role and handles presses. */
 export function SettingsToggle({ value, neutral = false }: SettingsToggleProps) {
   const styles = useStyles();
   return (

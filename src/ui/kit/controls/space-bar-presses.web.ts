@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 
-/** Lets the space bar press what is no plain button; the toolkit knows only Enter there. */
+/** Makes Space activate tabs, radios and the like; react-native-web handles only Enter for them. */
 export function useSpaceBarPresses(): void {
   useEffect(() => {
     document.addEventListener("keydown", pressFocused, { capture: true });

@@ -2,7 +2,7 @@ interface TouchMarginProps {
   readonly by: number;
 }
 
-/** Lets a small control take presses around itself in a browser; on the phone its `hitSlop` does. */
+/** Enlarges a control's hit area in a browser; on the phone `hitSlop` does that. */
 export function TouchMargin(_: TouchMarginProps) {
   return null;
 }

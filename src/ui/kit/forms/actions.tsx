@@ -4,7 +4,7 @@ import { spacing } from "@/ui/theme/design-tokens";
 
 export interface FormActionsProps {
   readonly confirmLabel: string;
-  /** Said while it is being done; without it the button shows a spinner. */
+  /** The label while pending; without it the button shows a spinner. */
   readonly pendingLabel?: string;
   readonly tone?: "primary" | "danger";
   readonly disabled?: boolean;
@@ -13,7 +13,7 @@ export interface FormActionsProps {
   readonly onCancel: () => void;
 }
 
-/** The foot of a form: the way back, and beside it what the form is for. */
+/** The cancel and confirm buttons of a form or dialog, in equal widths. */
 export function FormActions({
   confirmLabel,
   pendingLabel,
@@ -23,7 +23,7 @@ export function FormActions({
   onConfirm,
   onCancel,
 }: FormActionsProps) {
-  const tellsProgress = pending && pendingLabel !== undefined;
+  const showsPendingLabel = pending && pendingLabel !== undefined;
   return (
     <View style={styles.actions}>
       <AppButton
@@ -34,11 +34,11 @@ export function FormActions({
         onPress={onCancel}
       />
       <AppButton
-        label={tellsProgress ? pendingLabel : confirmLabel}
+        label={showsPendingLabel ? pendingLabel : confirmLabel}
         tone={tone}
         disabled={disabled}
-        busy={tellsProgress}
-        loading={pending && !tellsProgress}
+        busy={showsPendingLabel}
+        loading={pending && !showsPendingLabel}
         style={styles.action}
         onPress={onConfirm}
       />

@@ -1,4 +1,4 @@
 import type { TextStyle } from "react-native";
 
-/** A phone's field of several lines grows with its text by itself. */
+/** On the phone a multi-line field grows with its text by default. */
 export const growingField: TextStyle | undefined = undefined;

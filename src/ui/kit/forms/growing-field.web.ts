@@ -2,5 +2,5 @@ import type { TextStyle } from "react-native";
 
 const byContent = { display: "flex", fieldSizing: "content" } as const; // unknown to React Native
 
-/** Lets a field of several lines grow with its text, as it does on a phone. */
+/** Makes a multi-line field grow with its text, as on the phone. */
 export const growingField: TextStyle | undefined = byContent;

@@ -18,7 +18,7 @@ test.each([
     { left: 16, width: 280, top: 152, maxHeight: 440 },
   ],
   [
-    "room enough below wins over more above",
+    "enough space below wins over more above",
     [300, 400, 80, 48],
     280,
     { left: 112, width: 280, top: 452, maxHeight: 324 },

@@ -20,11 +20,11 @@ export type FormPopoverPosition = {
 } & ({ readonly top: number } | { readonly bottom: number });
 
 export const FORM_POPOVER_MINIMUM_WIDTH = 280;
-const ROOM_ENOUGH = 240;
+const ENOUGH_SPACE = 240;
 const MAXIMUM_HEIGHT = 440;
 
 /**
- * Below the anchor where there is room enough, else on its roomier side; always in the safe area.
+ * Below the anchor if there is enough space, else on the side with more; always in the safe area.
  *
  * The anchor's frame is relative to the container.
  */
@@ -43,18 +43,18 @@ export function getFormPopoverPosition(
 
   const width = Math.max(0, Math.min(Math.max(anchor.width, minimumWidth), rightEdge - leftEdge));
   const left = Math.max(leftEdge, Math.min(anchor.x, rightEdge - width));
-  const below = within(anchor.y + anchor.height + gap, topEdge, bottomEdge);
-  const above = within(anchor.y - gap, topEdge, bottomEdge);
-  const roomBelow = Math.max(0, bottomEdge - below);
-  const roomAbove = Math.max(0, above - topEdge);
+  const below = clamp(anchor.y + anchor.height + gap, topEdge, bottomEdge);
+  const above = clamp(anchor.y - gap, topEdge, bottomEdge);
+  const spaceBelow = Math.max(0, bottomEdge - below);
+  const spaceAbove = Math.max(0, above - topEdge);
 
-  if (roomBelow >= ROOM_ENOUGH || roomBelow >= roomAbove) {
-    return { left, width, top: below, maxHeight: Math.min(roomBelow, MAXIMUM_HEIGHT) };
+  if (spaceBelow >= ENOUGH_SPACE || spaceBelow >= spaceAbove) {
+    return { left, width, top: below, maxHeight: Math.min(spaceBelow, MAXIMUM_HEIGHT) };
   }
   const bottom = container.height - above;
-  return { left, width, bottom, maxHeight: Math.min(roomAbove, MAXIMUM_HEIGHT) };
+  return { left, width, bottom, maxHeight: Math.min(spaceAbove, MAXIMUM_HEIGHT) };
 }
 
-function within(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(value, most));
+function clamp(value: number, min: number, max: number): number {
+  return Math.max(min, Math.min(value, max));
 }

@@ -17,12 +17,14 @@ import {
 interface FormPopoverProps {
   readonly anchorRef: RefObject<View | null>;
   readonly children: ReactNode;
-  /** Spoken for the backdrop. */
+  /** The accessibility label of the backdrop. */
   readonly closeLabel: string;
   /** What a screen reader says when the panel opens. */
   readonly label?: string | undefined;
   /** 0 for a list exactly as wide as its anchor. */
   readonly minimumWidth?: number;
+  /** False when the content brings its own scrolling list. */
+  readonly scrollable?: boolean;
   readonly onClose: () => void;
 }
 
@@ -33,6 +35,7 @@ export function FormPopover({
   closeLabel,
   label,
   minimumWidth = FORM_POPOVER_MINIMUM_WIDTH,
+  scrollable = true,
   onClose,
 }: FormPopoverProps) {
   const styles = useStyles();
@@ -72,9 +75,13 @@ export function FormPopover({
         <ModalBackdrop label={closeLabel} onPress={onClose} />
         {position !== null && (
           <View testID="popover" onAccessibilityEscape={onClose} style={[styles.panel, position]}>
-            <ScrollView nestedScrollEnabled keyboardShouldPersistTaps="handled">
-              {children}
-            </ScrollView>
+            {scrollable ? (
+              <ScrollView nestedScrollEnabled keyboardShouldPersistTaps="handled">
+                {children}
+              </ScrollView>
+            ) : (
+              children
+            )}
           </View>
         )}
       </View>
@@ -93,7 +100,7 @@ const useStyles = themedStyles((colors) =>
       borderColor: colors.border,
       borderRadius: radii.md,
       backgroundColor: colors.surface,
-      // The cards below have the same ground and the same line.
+      // The cards underneath have the same background and border, so it needs a shadow.
       boxShadow: [
         { offsetX: 0, offsetY: 4, blurRadius: 24, color: colors.backdrop, spreadDistance: -4 },
       ],

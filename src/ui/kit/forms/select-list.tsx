@@ -8,7 +8,7 @@ export interface FormSelectOption {
   readonly value: string;
   readonly label: string;
   readonly description?: string | undefined;
-  /** Shown, and not to be chosen. */
+  /** Listed, but not selectable. */
   readonly disabled?: boolean | undefined;
 }
 

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useId, useRef, useState } from "react";
 import { Pressable, StyleSheet, Text, type View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -8,7 +8,7 @@ import { FormPopover } from "./popover";
 import { FormSelectList, type FormSelectOption } from "./select-list";
 
 export interface FormSelectProps {
-  /** Shown itself where no option has it, so that a caller can prompt: "请选择模型". */
+  /** Displayed as is when no option matches, so it can be a prompt such as "请选择模型". */
   readonly value: string;
   readonly options: readonly FormSelectOption[];
   readonly onChange: (value: string) => void;
@@ -37,6 +37,7 @@ export function FormSelect({
 }: FormSelectProps) {
   const { colors } = useTheme();
   const styles = useStyles();
+  const valueId = useId();
   const fieldRef = useRef<View>(null);
   const [expanded, setExpanded] = useState(false);
   const close = () => setExpanded(false);
@@ -51,7 +52,8 @@ export function FormSelect({
         ref={fieldRef}
         role="button"
         aria-label={accessibilityLabel}
-        aria-valuetext={shownValue}
+        accessibilityValue={{ text: shownValue }}
+        aria-describedby={valueId} // in a browser a button has no value
         aria-expanded={expanded}
         aria-busy={busy}
         disabled={inert}
@@ -64,6 +66,7 @@ export function FormSelect({
       >
         {isRow && <Text style={styles.rowLabel}>{rowLabel}</Text>}
         <Text
+          id={valueId}
           {...(!isRow && { numberOfLines: 1 })}
           style={[isRow ? styles.rowValue : styles.fieldValue, disabled && styles.disabledText]}
         >

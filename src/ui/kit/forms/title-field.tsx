@@ -9,7 +9,7 @@ interface TitleFieldProps extends ComponentProps<typeof FormTextInput> {
   readonly label?: string;
 }
 
-/** Where a work or a part of it gets its name; the keyboard's "done" submits it. */
+/** The name field of a work or an entry; the keyboard's "done" key submits it. */
 export function TitleField({ label = "作品名称", ...field }: TitleFieldProps) {
   return (
     <View>

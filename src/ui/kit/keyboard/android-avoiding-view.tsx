@@ -10,7 +10,7 @@ interface AndroidKeyboardAvoidingViewProps extends ComponentProps<typeof View> {
   readonly keyboardVerticalOffset?: number;
 }
 
-/** A view whose bottom padding is what the soft keyboard covers of it. */
+/** A view that pads its bottom by the height that the soft keyboard covers. */
 export function AndroidKeyboardAvoidingView({
   enabled = true,
   keyboardVerticalOffset = 0,
@@ -21,7 +21,7 @@ export function AndroidKeyboardAvoidingView({
   const ref = useRef<View>(null);
   const keyboardTop = useAndroidKeyboardTop();
   const [bottom, setBottom] = useState(0);
-  const [measuring] = useState(() => new LastMeasurement(setBottom));
+  const [measuring] = useState(() => new DebouncedMeasurement(setBottom));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the view may have moved with the keyboard
   useEffect(() => measuring.schedule(ref.current), [measuring, keyboardTop]);
@@ -48,8 +48,8 @@ export function AndroidKeyboardAvoidingView({
   );
 }
 
-/** Measures one frame after the last reason to, and drops answers that a newer reason overtook. */
-class LastMeasurement {
+/** Debounces measuring to the next frame, and drops results that a newer request made stale. */
+class DebouncedMeasurement {
   private generation = 0;
   private frame: number | null = null;
 

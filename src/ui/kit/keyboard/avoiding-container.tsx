@@ -6,7 +6,7 @@ type KeyboardAvoidingContainerProps = Omit<
   "keyboardVerticalOffset"
 >;
 
-/** Around everything with a text field in it, so that it ends where the keyboard begins. */
+/** Wraps any content with a text field, so that it ends above the keyboard. */
 export function KeyboardAvoidingContainer(props: KeyboardAvoidingContainerProps) {
   return <AndroidKeyboardAvoidingView {...props} />;
 }

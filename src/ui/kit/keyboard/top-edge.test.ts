@@ -24,7 +24,7 @@ describe("the keyboard's top edge", () => {
     );
   });
 
-  test("changes once while the keyboard comes, and follows its frame where both agree", () => {
+  test("changes once per opening, and uses the system's frame when both sources agree", () => {
     keyboard.shown({ timestamp: 1, height: 300 });
     keyboard.shown({ timestamp: 2, height: 300 });
     metrics = { screenY: 476, height: 300 }; // above a navigation bar of 24
@@ -34,7 +34,7 @@ describe("the keyboard's top edge", () => {
     expect(tops).toEqual([500, 476, 600]);
   });
 
-  test("ignores what comes late or says nothing", () => {
+  test("ignores late and invalid events", () => {
     keyboard.shown({ timestamp: 10, height: 300 });
     keyboard.hidden({ timestamp: 9, height: 0 });
     visible = true;

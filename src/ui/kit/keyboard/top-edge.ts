@@ -1,4 +1,4 @@
-/** Where the soft keyboard stands on the screen. */
+/** The soft keyboard's frame on the screen. */
 export interface KeyboardFrame {
   readonly screenY: number;
   readonly height: number;
@@ -17,9 +17,10 @@ export interface KeyboardDevice {
 }
 
 /**
- * Follows the top edge of the soft keyboard through the events of two sources.
+ * Tracks the keyboard's top edge from the events of the keyboard library and of React Native.
  *
- * They come twice, late and out of order: what is older than the last hide never opens a gap again.
+ * Events come duplicated, late and out of order, so any show event older than the last hide is
+ * ignored.
  */
 export class KeyboardTop {
   private lastEventAt = Number.NEGATIVE_INFINITY;
@@ -34,7 +35,7 @@ export class KeyboardTop {
     this.lastFrame = device.metrics();
   }
 
-  /** The keyboard library saw it come, or saw that it stands. */
+  /** Handles the keyboard library's will-show and did-show events. */
   readonly shown = ({ timestamp, height }: KeyboardEventTime): void => {
     if (!Number.isFinite(timestamp) || !Number.isFinite(height) || height <= 0) return;
     if (timestamp < this.lastEventAt || timestamp < this.lastHideAt) return;
@@ -50,7 +51,7 @@ export class KeyboardTop {
     this.setTop(agrees ? frame.screenY : Math.max(0, screenHeight - height));
   };
 
-  /** The keyboard library saw it go. */
+  /** Handles the keyboard library's did-hide event. */
   readonly hidden = ({ timestamp }: KeyboardEventTime): void => {
     if (timestamp < this.lastEventAt || this.device.isVisible()) return;
     this.lastEventAt = timestamp;
@@ -73,17 +74,17 @@ export class KeyboardTop {
   readonly appReturned = (): void => {
     this.lastHeight = null;
     const frame = this.device.metrics();
-    if (hasTop(frame)) this.stands(frame);
+    if (hasTop(frame)) this.applyFrame(frame);
     else this.systemHid();
   };
 
   readonly screenChanged = (screenHeight: number): void => {
     const frame = this.device.metrics();
-    if (hasTop(frame)) this.stands(frame);
+    if (hasTop(frame)) this.applyFrame(frame);
     else if (this.lastHeight !== null) this.setTop(Math.max(0, screenHeight - this.lastHeight));
   };
 
-  private stands(frame: KeyboardFrame): void {
+  private applyFrame(frame: KeyboardFrame): void {
     this.lastFrame = frame;
     this.setTop(frame.screenY);
   }

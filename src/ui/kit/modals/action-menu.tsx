@@ -22,7 +22,7 @@ interface ActionMenuProps {
   readonly onClose: () => void;
 }
 
-/** A few actions beside the control that offers them; choosing one closes the menu first. */
+/** A menu anchored to a control. It closes before the chosen action runs. */
 export function ActionMenu({ anchorRef, label, actions, onClose }: ActionMenuProps) {
   const { colors } = useTheme();
   const styles = useStyles();

@@ -7,7 +7,7 @@ interface ModalBackdropProps {
   readonly onPress: () => void;
 }
 
-/** All that is not the panel: a press on it closes the layer. */
+/** The full-screen area behind a modal's panel; a press on it closes the modal. */
 export function ModalBackdrop({ label, dimmed = false, onPress }: ModalBackdropProps) {
   const { colors } = useTheme();
   return (

@@ -1,7 +1,5 @@
 import { createContext, type ReactNode, useContext, useState } from "react";
-import { StyleSheet, View } from "react-native";
-import { AppButton } from "@/ui/kit/controls/app-button";
-import { spacing } from "@/ui/theme/design-tokens";
+import { FormActions } from "@/ui/kit/forms/actions";
 import { QuestionDialog } from "./question-dialog";
 
 export interface Confirmation {
@@ -28,7 +26,7 @@ export function useConfirm(): Confirm {
 
 export function ConfirmProvider({ children }: { readonly children: ReactNode }) {
   const [open, setOpen] = useState<OpenConfirmation | null>(null);
-  const [confirm] = useState(() => askThrough(setOpen));
+  const [confirm] = useState(() => createConfirm(setOpen));
   return (
     <ConfirmContext value={confirm}>
       {children}
@@ -38,10 +36,10 @@ export function ConfirmProvider({ children }: { readonly children: ReactNode }) 
 }
 
 /**
- * One question at a time. A second one comes from a press that got in before the dialog stood: it
- * is refused, since it would wait unseen and take the place of the first under the author's finger.
+ * One confirmation at a time. A second request comes from a double press, and resolves to false: if
+ * queued, it would replace the first dialog under the author's finger.
  */
-function askThrough(show: (open: OpenConfirmation | null) => void): Confirm {
+function createConfirm(show: (open: OpenConfirmation | null) => void): Confirm {
   let isAsking = false;
   return async (confirmation) => {
     if (isAsking) return false;
@@ -54,27 +52,15 @@ function askThrough(show: (open: OpenConfirmation | null) => void): Confirm {
 }
 
 function ConfirmDialog({ title, message, confirmLabel, destructive, answer }: OpenConfirmation) {
-  const refuse = () => answer(false);
+  const cancel = () => answer(false);
   return (
-    <QuestionDialog title={title} message={message} onClose={refuse}>
-      <View style={styles.buttons}>
-        <AppButton label="取消" tone="secondary" onPress={refuse} />
-        <AppButton
-          label={confirmLabel}
-          tone={destructive ? "danger" : "primary"}
-          onPress={() => answer(true)}
-        />
-      </View>
+    <QuestionDialog title={title} message={message} destructive={destructive} onClose={cancel}>
+      <FormActions
+        confirmLabel={confirmLabel}
+        tone={destructive ? "danger" : "primary"}
+        onConfirm={() => answer(true)}
+        onCancel={cancel}
+      />
     </QuestionDialog>
   );
 }
-
-const styles = StyleSheet.create({
-  buttons: {
-    flexDirection: "row",
-    flexWrap: "wrap",
-    justifyContent: "flex-end",
-    gap: spacing.sm,
-    marginTop: spacing.xxs,
-  },
-});

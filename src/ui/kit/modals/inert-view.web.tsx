@@ -4,7 +4,7 @@ import type { InertViewProps } from "./inert-view";
 
 export function InertView({ children, inert, style }: InertViewProps) {
   const ref = useRef<View>(null);
-  // After the layout effects, in which a layer above looks where the focus was.
+  // A passive effect, so that an opening layer's layout effect can still read the focus.
   useEffect(() => {
     if (ref.current instanceof HTMLElement) ref.current.inert = inert;
   }, [inert]);

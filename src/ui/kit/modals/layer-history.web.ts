@@ -1,54 +1,54 @@
-/** Where the browser stands: the entry's screen, and how many layers lie over it. */
-interface Place {
+/** A history entry: its screen, and the number of layers open above that. */
+interface HistoryPosition {
   readonly screen: unknown;
   readonly depth: number;
 }
 
 /**
- * Lets the browser's back button close the topmost layer instead of leaving the screen.
+ * Makes the browser's back button close the topmost layer instead of leaving the screen.
  *
- * Every open layer stands on a history entry of its own. A layer that is closed otherwise leaves its
- * entry behind: taking it back is asynchronous and would undo a navigation that follows at once. The
- * next layer uses it again, and going back passes over it.
+ * Each open layer pushes a history entry. A layer closed any other way leaves its entry behind, as
+ * popping is asynchronous and would undo a navigation right after it. The next layer reuses that
+ * entry, and going back skips it.
  */
 class LayerHistory {
   private layers: readonly (() => void)[] = [];
-  private place: Place = placeOf(history.state);
+  private position: HistoryPosition = positionOf(history.state);
 
   constructor() {
-    // The router must not hear of steps between layers: a window calls its first listener first.
+    // Registered before the router's listener, so that it can hide layer steps from the router.
     window.addEventListener("popstate", this.onPopState);
   }
 
-  /** Called when a layer opens; gives back what to call when it is gone. */
+  /** Registers an open layer; returns the function that unregisters it. */
   enter(close: () => void): () => void {
     this.layers = [...this.layers, close];
-    this.standOnOwnEntry();
+    this.pushMissingEntries();
     return () => {
       this.layers = this.layers.filter((layer) => layer !== close);
     };
   }
 
-  private standOnOwnEntry(): void {
-    this.place = placeOf(history.state);
-    while (this.place.depth < this.layers.length) {
-      const depth = this.place.depth + 1;
+  private pushMissingEntries(): void {
+    this.position = positionOf(history.state);
+    while (this.position.depth < this.layers.length) {
+      const depth = this.position.depth + 1;
       history.pushState({ ...history.state, layers: depth }, "");
-      this.place = placeOf(history.state);
+      this.position = positionOf(history.state);
     }
   }
 
   private readonly onPopState = (event: PopStateEvent): void => {
-    const from = this.place;
-    const to = placeOf(event.state);
+    const from = this.position;
+    const to = positionOf(event.state);
     const withinScreen = from.screen === to.screen && from.depth !== to.depth;
-    this.place = to;
-    if (!withinScreen && to.depth === 0) return; // the router's own step
+    this.position = to;
+    if (!withinScreen && to.depth === 0) return; // an ordinary navigation
 
     event.stopImmediatePropagation();
     if (!withinScreen) {
-      // Back on a screen by an entry that a closed layer left: the router knows the screen's own.
-      this.place = ELSEWHERE;
+      // Arrived on a closed layer's leftover entry: go on to the screen's own entry.
+      this.position = UNKNOWN_POSITION;
       history.go(-to.depth);
     } else if (to.depth < from.depth) {
       this.stepBack(to.depth);
@@ -61,16 +61,16 @@ class LayerHistory {
       history.go(-depth - 1);
     } else {
       topmost();
-      setTimeout(() => this.standOnOwnEntry()); // its owner may have kept it open
+      setTimeout(() => this.pushMissingEntries()); // its owner may have kept it open
     }
   }
 }
 
-const ELSEWHERE: Place = { screen: null, depth: 0 };
+const UNKNOWN_POSITION: HistoryPosition = { screen: null, depth: 0 };
 
-function placeOf(state: { id?: unknown; layers?: number } | null): Place {
+function positionOf(state: { id?: unknown; layers?: number } | null): HistoryPosition {
   return { screen: state?.id, depth: state?.layers ?? 0 };
 }
 
-/** A page has one history, and so it has one of these, made before the router starts. */
+/** A singleton like the page's history, created before the router starts. */
 export const layerHistory = new LayerHistory();

@@ -9,18 +9,18 @@ import { ModalWindow } from "./window";
 interface ModalLayerProps {
   readonly children: ReactNode;
   readonly label: string;
-  /** Spoken for the backdrop, for example "关闭模型设置". */
+  /** The accessibility label of the backdrop, for example "关闭模型设置". */
   readonly closeLabel: string;
-  /** A dialog stands in the middle, a sheet lies on the bottom edge. */
+  /** "center" for a dialog, "bottom" for a sheet. */
   readonly placement?: "center" | "bottom";
   readonly animation?: "fade" | "none";
   readonly onClose: () => void;
 }
 
 /**
- * The ground for every dialog and sheet: dimmed backdrop, closing, toasts, room for the keyboard.
+ * The base of every dialog and sheet: dimmed backdrop, closing, toasts and keyboard avoidance.
  *
- * Open as long as it is mounted. A sheet pads its own foot by the safe area's bottom inset.
+ * Open while mounted. A sheet adds the safe area's bottom inset to its own padding.
  */
 export function ModalLayer({
   children,
@@ -31,7 +31,7 @@ export function ModalLayer({
   onClose,
 }: ModalLayerProps) {
   const insets = useSafeAreaInsets();
-  const room = {
+  const padding = {
     paddingTop: insets.top + spacing.lg,
     paddingBottom: placement === "center" ? insets.bottom + spacing.lg : 0,
     paddingHorizontal: placement === "center" ? spacing.lg : 0,
@@ -40,7 +40,9 @@ export function ModalLayer({
     <ModalWindow label={label} animation={animation} onClose={onClose}>
       <ModalBackdrop dimmed label={closeLabel} onPress={onClose} />
       <KeyboardAvoidingContainer style={styles.container}>
-        <View style={[styles.room, room, placement === "bottom" && styles.bottom]}>{children}</View>
+        <View style={[styles.content, padding, placement === "bottom" && styles.bottom]}>
+          {children}
+        </View>
       </KeyboardAvoidingContainer>
     </ModalWindow>
   );
@@ -48,6 +50,6 @@ export function ModalLayer({
 
 const styles = StyleSheet.create({
   container: { flex: 1, pointerEvents: "box-none" },
-  room: { flex: 1, justifyContent: "center", pointerEvents: "box-none" },
+  content: { flex: 1, justifyContent: "center", pointerEvents: "box-none" },
   bottom: { justifyContent: "flex-end" },
 });

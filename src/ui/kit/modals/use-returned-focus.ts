@@ -1,2 +1,2 @@
-/** The phone's screen reader finds its own way back when a layer closes. */
+/** Android's screen reader restores its focus itself when a layer closes. */
 export function useReturnedFocus(_away: boolean): void {}

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
 
-/** Gives the focus back to where it was when a layer or another screen took it away. */
+/** Restores the focus when the layer or screen that took it is gone. */
 export function useReturnedFocus(away: boolean): void {
   const opener = useRef<Element | null>(null);
   useLayoutEffect(() => {

@@ -7,15 +7,15 @@ export interface ModalWindowProps {
   /** What a screen reader in a browser says when the window opens; the phone's reads the content. */
   readonly label?: string | undefined;
   readonly animation?: "fade" | "none";
-  /** False while the content still looks for its place: the keyboard's focus waits for it. */
+  /** False until the content is positioned; the initial focus waits for it. */
   readonly ready?: boolean;
-  /** Asked by the back button and by Escape; the owner removes the window. */
+  /** Called for the back button and Escape; the owner unmounts the window. */
   readonly onClose: () => void;
 }
 
 /** A transparent window over the whole screen, open as long as it is mounted. */
 export function ModalWindow({ children, animation = "fade", onClose }: ModalWindowProps) {
-  // A keyboard left open would lie over the window, and over its lower controls.
+  // An open keyboard would cover the window's lower controls.
   useEffect(() => Keyboard.dismiss(), []);
   return (
     <Modal

@@ -12,9 +12,9 @@ import { AppToastOverlay } from "@/ui/kit/toasts/app-toast";
 import type { ModalWindowProps } from "./window";
 
 /**
- * The browser's own modal dialog: it lies over everything, keeps focus inside and gives it back.
+ * A native `<dialog>`, which covers the page, traps the focus and restores it.
  *
- * Its content is mounted once it is open, since a field can't take the focus before.
+ * The content mounts after it opens, since a field can't take the focus before.
  */
 export function ModalWindow({
   children,
@@ -69,7 +69,7 @@ export function ModalWindow({
       }}
       onClose={({ currentTarget: dialog }) => {
         if (!dialog.isConnected || dialog.open) return;
-        dialog.showModal(); // the browser insisted, but only the owner removes a window
+        dialog.showModal(); // the browser forced it closed, but only the owner may close it
         onClose();
       }}
     >

@@ -6,7 +6,7 @@ import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { type AppToast, createToasts, type ToastOperations } from "./operations";
 
-// Two contexts: who only shows toasts does not redraw when one comes or goes.
+// Two contexts, so that components that only raise toasts don't re-render with each toast.
 const OperationsContext = createContext<ToastOperations | null>(null);
 const ToastContext = createContext<AppToast | null>(null);
 
@@ -42,7 +42,7 @@ const TONE_COLORS = {
   info: "info",
 } as const;
 
-/** Draws the current toast; every modal window has one of its own, above all that it shows. */
+/** Renders the current toast. Every modal window mounts its own, above its content. */
 export function AppToastOverlay() {
   const toast = useContext(ToastContext);
   const { colors } = useTheme();

@@ -26,7 +26,7 @@ test("the last toast stays its full time, and blank texts change nothing", () =>
   expect(shown).toBeNull();
 });
 
-test("nothing is changed after the toasts' screen is gone", () => {
+test("no timer fires after the provider is unmounted", () => {
   const { operations, cancel } = createToasts((toast) => {
     shown = toast;
   });

@@ -1,7 +1,7 @@
 export type ToastTone = "success" | "error" | "warning" | "info";
 
 export interface AppToast {
-  /** Rises with every toast, so that a repeated text is a new one. */
+  /** Increases with every toast, so that a repeated text counts as a new toast. */
   readonly id: number;
   readonly text: string;
   readonly tone: ToastTone;

@@ -18,7 +18,7 @@ export interface AdjustableProps {
   readonly style: StyleProp<ViewStyle>;
 }
 
-/** A number with its two buttons, which a screen reader takes as one thing to be turned up or down. */
+/** A number and its two buttons, exposed to a screen reader as one adjustable control. */
 export function Adjustable(adjustable: AdjustableProps) {
   const { range, busy, disabled } = adjustable;
   const steps = { decrement: adjustable.decrement, increment: adjustable.increment };

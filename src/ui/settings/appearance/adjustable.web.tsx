@@ -1,7 +1,7 @@
 import { View } from "react-native";
 import type { AdjustableProps } from "./adjustable";
 
-/** Takes the arrow keys for both of its buttons. */
+/** A spin button: the arrow keys press its two buttons. */
 export function Adjustable(adjustable: AdjustableProps) {
   const { range, busy, disabled, decrement, increment } = adjustable;
   const steps = new Map([

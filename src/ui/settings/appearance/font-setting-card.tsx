@@ -26,10 +26,10 @@ interface FontSettingCardProps<Family extends AppearanceFontFamily> {
 }
 
 const SAMPLE = "春江潮水连海平，海上明月共潮生。";
-/** Two lines of the largest text, so that nothing below moves while the size is tried out. */
+/** Two lines at the largest size, so that nothing below moves when the size changes. */
 const PREVIEW_HEIGHT = 2 * scaleLineHeight(APPEARANCE_FONT_SIZE_LIMITS.max, 17, 31);
 
-/** Font and size of one kind of text, with a line in it to judge them by. */
+/** The font and size of one kind of text, with a preview line. */
 export function FontSettingCard<Family extends AppearanceFontFamily>(
   card: FontSettingCardProps<Family>,
 ) {
@@ -89,7 +89,7 @@ const useStyles = themedStyles((colors) =>
     paper: {
       justifyContent: "center",
       paddingHorizontal: spacing.sm, // at the usual size the line just fits a narrow phone
-      outlineWidth: StyleSheet.hairlineWidth, // a border would take the room of that line
+      outlineWidth: StyleSheet.hairlineWidth, // a border would make that line wrap
       outlineStyle: "solid",
       outlineColor: colors.borderSoft,
       borderRadius: radii.sm,

@@ -64,7 +64,7 @@ function StepperButton({ sign, busy, step }: StepperButtonProps) {
       aria-label={step.label}
       aria-busy={busy}
       disabled={inert}
-      tabIndex={Platform.OS === "web" ? -1 : 0} // a keyboard has its arrows on the value
+      tabIndex={Platform.OS === "web" ? -1 : 0} // a keyboard uses the arrow keys instead
       onPress={step.onPress}
       style={({ pressed }) => [
         styles.button,

@@ -7,7 +7,7 @@ import { SettingsScreen, useGoBack } from "@/ui/settings/screen";
 import { useCreationDefaultsStyles } from "./styles";
 import { UnsavedDefaultsDialog } from "./unsaved-defaults-dialog";
 import { type Leave, useLeaveGuard } from "./use-leave-guard";
-import { useListsInside } from "./use-lists-inside";
+import { useNestedListFix } from "./use-nested-list-fix";
 import type { TemplateDraft } from "./use-template-draft";
 
 type CreationDefaultsShellProps = Pick<
@@ -15,7 +15,7 @@ type CreationDefaultsShellProps = Pick<
   "dirty" | "pending" | "save" | "reset"
 > & { readonly title: string; readonly children: ReactNode };
 
-/** The page around a template: saving, the built-in state, and no way out that loses a change. */
+/** The page around a template editor: save, reset, and a guard against leaving unsaved changes. */
 export function CreationDefaultsShell({
   title,
   children,
@@ -26,9 +26,9 @@ export function CreationDefaultsShell({
 }: CreationDefaultsShellProps) {
   const styles = useCreationDefaultsStyles();
   const [savedBy, setSavedBy] = useState<"top" | "bottom" | null>(null);
-  const [heldLeave, setHeldLeave] = useState<Leave | null>(null);
-  const letGo = useLeaveGuard(dirty || pending, useGoBack("/settings"), (leave) => {
-    if (!pending) setHeldLeave(() => leave);
+  const [blockedLeave, setBlockedLeave] = useState<Leave | null>(null);
+  const allowLeave = useLeaveGuard(dirty || pending, useGoBack("/settings"), (leave) => {
+    if (!pending) setBlockedLeave(() => leave);
   });
 
   const saveBy = async (button: "top" | "bottom") => {
@@ -37,8 +37,8 @@ export function CreationDefaultsShell({
     setSavedBy(null);
   };
   const saveAndLeave = async (leave: Leave) => {
-    setHeldLeave(null);
-    if (await save()) letGo(leave);
+    setBlockedLeave(null);
+    if (await save()) allowLeave(leave);
   };
   const saveButton = (button: "top" | "bottom", label: string) => (
     <AppButton
@@ -68,24 +68,24 @@ export function CreationDefaultsShell({
           {saveButton("bottom", "保存默认结构")}
         </ScrollableEditor>
       </KeyboardAvoidingContainer>
-      {heldLeave && (
+      {blockedLeave && (
         <UnsavedDefaultsDialog
-          onSave={() => void saveAndLeave(heldLeave)}
+          onSave={() => void saveAndLeave(blockedLeave)}
           onDiscard={() => {
-            setHeldLeave(null);
-            letGo(heldLeave);
+            setBlockedLeave(null);
+            allowLeave(blockedLeave);
           }}
-          onStay={() => setHeldLeave(null)}
+          onStay={() => setBlockedLeave(null)}
         />
       )}
     </SettingsScreen>
   );
 }
 
-/** A list without rows: long lists in its head draw only what is near the view, as in no other. */
+/** An empty FlatList as the scroll view, since nested lists virtualize only inside another list. */
 function ScrollableEditor({ children }: { readonly children: ReactNode }) {
   const list = useRef<FlatList>(null);
-  useListsInside(list);
+  useNestedListFix(list);
   return (
     <FlatList
       ref={list}

@@ -28,7 +28,7 @@ export function creationDefaultsStyles(colors: ThemeColors) {
     },
     cardActions: { flexDirection: "row", flexWrap: "wrap", gap: spacing.xxs },
     cardAction: { backgroundColor: "transparent", borderColor: "transparent" },
-    cardActionOff: { opacity: 0.5 }, // without a surface, faint can't be told from muted
+    cardActionOff: { opacity: 0.5 }, // without a background, faint looks the same as muted
     remove: { marginLeft: "auto" },
     // A longer text scrolls inside: 20,000 characters would be twenty screens of one card.
     description: { minHeight: 118, maxHeight: 290, lineHeight: 19, textAlignVertical: "top" },

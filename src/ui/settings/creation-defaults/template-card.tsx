@@ -6,7 +6,7 @@ import { useCreationDefaultsStyles } from "./styles";
 
 interface TemplateCardProps {
   readonly title: string;
-  /** Says which title it is, whatever the title reads. */
+  /** The accessibility label of the title field. */
   readonly titleLabel: string;
   readonly children: ReactNode;
   readonly disabled: boolean;

@@ -13,7 +13,7 @@ test.each<[entries: readonly TemplateEntry[], added: TemplateEntry]>([
   expect(withNewEntry(entries, "人物条目", (fresh) => fresh)).toEqual([...entries, added]);
 });
 
-test("a template is changed until it reads as before", () => {
+test("a template counts as unchanged again once an edit is reverted", () => {
   const saved = createBookCreationDefaults();
   const moved = { ...saved, plotStages: withSwapped(saved.plotStages, 0) };
   expect(isSameTemplate(saved, moved)).toBe(false);

@@ -16,16 +16,16 @@ export function withNewEntry<Entry extends TemplateEntry>(
   return [...entries, create({ key: `custom_${number}`, title: `${label}${number}` })];
 }
 
-/** Lets an entry and the one after it change places. */
-export function withSwapped<Entry>(entries: readonly Entry[], place: number): readonly Entry[] {
-  const [first, second] = entries.slice(place, place + 2);
+/** Swaps the entry at `index` with the next one. */
+export function withSwapped<Entry>(entries: readonly Entry[], index: number): readonly Entry[] {
+  const [first, second] = entries.slice(index, index + 2);
   if (first === undefined || second === undefined) return entries;
-  return entries.with(place, second).with(place + 1, first);
+  return entries.with(index, second).with(index + 1, first);
 }
 
 /**
- * Whether two templates read the same. What an edit left alone is the same record, so that a letter
- * typed into one of thousands of entries costs no look into the others.
+ * Deep equality. Unedited entries keep their identity, so a keystroke in one of thousands of
+ * entries doesn't compare the others.
  */
 export function isSameTemplate(one: unknown, other: unknown): boolean {
   if (one === other) return true;

@@ -13,11 +13,11 @@ interface TemplateListProps<Entry extends TemplateEntry> {
   readonly disabled: boolean;
   readonly maxItems: number;
   readonly minItems?: number;
-  /** What an entry has besides its title. */
+  /** Renders an entry's fields other than its title. */
   readonly renderFields?: (item: Entry, update: (item: Entry) => void) => ReactNode;
 }
 
-/** Entries to be named, arranged, added and removed. */
+/** An editable list: rename, reorder, add and remove entries. */
 export function TemplateList<Entry extends TemplateEntry>({
   label,
   items,
@@ -38,19 +38,19 @@ export function TemplateList<Entry extends TemplateEntry>({
         data={items}
         keyExtractor={({ key }) => key}
         windowSize={5}
-        renderItem={({ item, index: place }) => {
-          const update = (next: Entry) => onChange(items.with(place, next));
+        renderItem={({ item, index }) => {
+          const update = (next: Entry) => onChange(items.with(index, next));
           return (
             <TemplateCard
               title={item.title}
-              titleLabel={`${label}${place + 1}名称`}
+              titleLabel={`${label}${index + 1}名称`}
               disabled={disabled}
-              isFirst={place === 0}
-              isLast={place === items.length - 1}
+              isFirst={index === 0}
+              isLast={index === items.length - 1}
               canRemove={items.length > minItems}
               onRename={(title) => update({ ...item, title })}
-              onMoveUp={() => onChange(withSwapped(items, place - 1))}
-              onMoveDown={() => onChange(withSwapped(items, place))}
+              onMoveUp={() => onChange(withSwapped(items, index - 1))}
+              onMoveDown={() => onChange(withSwapped(items, index))}
               onRemove={() => onChange(items.filter(({ key }) => key !== item.key))}
             >
               {renderFields?.(item, update)}

@@ -1,2 +1,2 @@
-/** The system's back key is a step of the navigation, which is guarded already. */
-export function useBrowserLeaveGuard(_holds: boolean, _onBack: () => void): void {}
+/** Nothing to do: Android's back key goes through the navigator, which is guarded already. */
+export function useBrowserLeaveGuard(_enabled: boolean, _onBack: () => void): void {}

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent } from "react";
 import { layerHistory } from "@/ui/kit/modals/layer-history.web";
 
-/** The browser goes back before anybody is asked, and closes a page without the navigation. */
-export function useBrowserLeaveGuard(holds: boolean, onBack: () => void): void {
+/** Guards the browser's back button and closing the tab, which both bypass the navigator. */
+export function useBrowserLeaveGuard(enabled: boolean, onBack: () => void): void {
   const goBack = useEffectEvent(onBack);
   useEffect(() => {
-    if (!holds) return;
+    if (!enabled) return;
     const letBrowserAsk = (event: BeforeUnloadEvent) => event.preventDefault();
     window.addEventListener("beforeunload", letBrowserAsk);
     const leaveHistory = layerHistory.enter(() => goBack());
@@ -13,5 +13,5 @@ export function useBrowserLeaveGuard(holds: boolean, onBack: () => void): void {
       window.removeEventListener("beforeunload", letBrowserAsk);
       leaveHistory();
     };
-  }, [holds]);
+  }, [enabled]);
 }

@@ -6,20 +6,20 @@ import { useBrowserLeaveGuard } from "./use-browser-leave-guard";
 export type Leave = () => void;
 
 /**
- * Holds everybody who leaves the page while `holds`, and hands over how to go on. Whoever is let go
- * by the function that it gives back is not asked again.
+ * While `enabled`, blocks every attempt to leave the page and passes it to `onBlocked`. The
+ * returned function turns the guard off and carries out such an attempt.
  */
 export function useLeaveGuard(
-  holds: boolean,
+  enabled: boolean,
   goBack: Leave,
-  onHeld: (leave: Leave) => void,
+  onBlocked: (leave: Leave) => void,
 ): (leave: Leave) => void {
   const navigation = useNavigation();
   const [released, setReleased] = useState<{ readonly leave: Leave } | null>(null);
-  const isHolding = holds && released === null;
-  usePreventRemove(isHolding, ({ data }) => onHeld(() => navigation.dispatch(data.action)));
-  useBrowserLeaveGuard(isHolding, () => onHeld(goBack));
-  // Only once the guards above are off.
+  const isBlocking = enabled && released === null;
+  usePreventRemove(isBlocking, ({ data }) => onBlocked(() => navigation.dispatch(data.action)));
+  useBrowserLeaveGuard(isBlocking, () => onBlocked(goBack));
+  // In an effect, so that it runs after the guards above are off.
   useEffect(() => released?.leave(), [released]);
   return (leave) => setReleased({ leave });
 }

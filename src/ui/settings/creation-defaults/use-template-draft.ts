@@ -6,7 +6,7 @@ import { isSameTemplate } from "./template-entries";
 interface TemplateSource<Template> {
   readonly stored: Template;
   readonly schema: Schema<Template>;
-  /** Gives the template as it is stored then. */
+  /** Saves the template and returns it as stored. */
   readonly store: (template: Template) => Promise<Template>;
   readonly createDefault: () => Template;
 }
@@ -15,7 +15,7 @@ export interface TemplateDraft<Template> {
   readonly draft: Template;
   readonly setDraft: (draft: Template) => void;
   readonly dirty: boolean;
-  /** While the draft is saved. */
+  /** True while the draft is being saved. */
   readonly pending: boolean;
   /** Whether the draft was saved. */
   readonly save: () => Promise<boolean>;
@@ -23,7 +23,7 @@ export interface TemplateDraft<Template> {
   readonly reset: () => void;
 }
 
-/** What the author makes of a template before saving it. */
+/** The unsaved draft of a template, with validation and saving. */
 export function useTemplateDraft<Template>({
   stored,
   schema,
@@ -34,12 +34,12 @@ export function useTemplateDraft<Template>({
   const [draft, setDraft] = useState(stored);
   const [saved, setSaved] = useState(stored);
   const [pending, setPending] = useState(false);
-  const inFlight = useRef(false); // a second press may come before the first is drawn
-  const isOpen = useIsMounted();
+  const inFlight = useRef(false); // a second press may come before the re-render
+  const isMounted = useIsMounted();
 
   const saveChecked = async (template: Template): Promise<boolean> => {
     const stored = await store(template).catch(() => null);
-    if (!isOpen()) return stored !== null;
+    if (!isMounted()) return stored !== null;
     if (stored === null) {
       showError("默认结构未能保存，请重试。");
       return false;

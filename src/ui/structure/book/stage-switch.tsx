@@ -22,7 +22,7 @@ export function StageSwitch({ stage: { title, enabled }, disabled, onChange }: S
       disabled={disabled}
       hitSlop={TOUCH_MARGIN}
       onPress={() => onChange(!enabled)}
-      style={{ borderRadius: radii.round }} // for the ring of the focus
+      style={{ borderRadius: radii.round }} // rounds the focus ring
     >
       <TouchMargin by={TOUCH_MARGIN} />
       <SettingsToggle neutral value={enabled} />

@@ -2,7 +2,7 @@ import type { BookCharacterItem } from "@/domain/books/manifest";
 import { StructureEntryForm } from "@/ui/structure/entry-form";
 
 interface WorkspaceCharacterItemFormProps {
-  /** Nothing for a new one. */
+  /** Undefined when creating an item. */
   readonly initialItem: BookCharacterItem | undefined;
   readonly pending: boolean;
   readonly onCancel: () => void;

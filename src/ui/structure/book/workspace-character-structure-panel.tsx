@@ -31,7 +31,7 @@ const FORMATS = [
   },
 ] as const;
 
-/** What becomes of the texts that are there, by the format that they go to. */
+/** The confirmation message for converting to each format. */
 const CONVERSIONS: Readonly<Record<Format, string>> = {
   text: "概览与全部人物条目会按当前顺序合并为一个 Markdown 文本，条目文件将在合并成功后移除。",
   list: "当前人物文本会完整迁移到一个“人物设定”条目，概览初始化为空。",
@@ -127,11 +127,11 @@ export function WorkspaceCharacterStructurePanel({
           )}
         </>
       }
-      renderEntry={(item, place) => (
+      renderEntry={(item, index) => (
         <StructureRow
           title={item.title}
           detail={item.id}
-          position={{ first: place === 0, last: place === items.length - 1 }}
+          position={{ first: index === 0, last: index === items.length - 1 }}
           pending={pending}
           onMove={(direction) =>
             void apply({ type: "move-item", itemId: item.id, direction }, "人物条目顺序已更新。")

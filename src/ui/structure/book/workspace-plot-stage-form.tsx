@@ -4,7 +4,7 @@ import { StructureEntryForm } from "@/ui/structure/entry-form";
 import { LongTextField } from "@/ui/structure/long-text-field";
 
 interface WorkspacePlotStageFormProps {
-  /** Nothing for a new one. */
+  /** Undefined when creating a stage. */
   readonly initialStage: BookPlotStage | undefined;
   readonly pending: boolean;
   readonly onCancel: () => void;
@@ -37,7 +37,7 @@ export function WorkspacePlotStageForm({
         hint={`${description.length.toLocaleString()} / ${MAX_DESCRIPTION_LENGTH}`}
         aria-label="剧情结构说明"
         placeholder="例如：明确冲突升级、转折与信息揭示。"
-        maxLength={Math.max(MAX_DESCRIPTION_LENGTH, stored.length)} // a field cuts what is longer
+        maxLength={Math.max(MAX_DESCRIPTION_LENGTH, stored.length)} // never truncate a longer stored text
         editable={!pending}
         value={text}
         onChangeText={setText}

@@ -20,7 +20,7 @@ interface WorkspacePlotStructureDialogProps {
   readonly onClose: () => void;
 }
 
-/** Where the author shapes the characters, plot and writing context of a short story or script. */
+/** The structure dialog of a short story or script: characters, plot and writing context. */
 export function WorkspacePlotStructureDialog({
   target,
   onClose,
@@ -47,7 +47,7 @@ interface WorkspaceStructureContentProps {
   readonly onClose: () => void;
 }
 
-/** Only the panel of the open tab is there, and it reads the work when it comes. */
+/** Only the selected tab's panel is mounted; each panel loads its data on mount. */
 export function WorkspaceStructureContent({ target, onClose }: WorkspaceStructureContentProps) {
   const busy = useAppStore(isChangeInProgress);
   const [tab, setTab] = useState<keyof typeof PANELS>("character");

@@ -21,7 +21,7 @@ interface WorkspacePlotStructurePanelProps {
   readonly target: BookTarget;
 }
 
-/** The plot stages of a short work; those that are switched on stand in the drawer. */
+/** The plot stages of a short work; the enabled ones appear in the drawer. */
 export function WorkspacePlotStructurePanel({
   target: { projectId, workspaceType },
 }: WorkspacePlotStructurePanelProps) {
@@ -86,7 +86,7 @@ export function WorkspacePlotStructurePanel({
           </View>
         </>
       }
-      renderEntry={(stage, place) => (
+      renderEntry={(stage, index) => (
         <StructureRow
           leading={
             <StageSwitch
@@ -104,7 +104,7 @@ export function WorkspacePlotStructurePanel({
           description={stage.description}
           detail={`${stage.enabled ? "已启用" : "已关闭"} · ${stage.id}`}
           dimmed={!stage.enabled}
-          position={{ first: place === 0, last: place === stages.length - 1 }}
+          position={{ first: index === 0, last: index === stages.length - 1 }}
           pending={pending}
           deleteDisabled={stages.length === 1}
           onMove={(direction) =>

@@ -22,7 +22,7 @@ interface WorkspaceWritingContextPanelProps {
   readonly target: BookTarget;
 }
 
-/** What the agents are told about a short work before every turn. */
+/** Edits the writing context that agents receive before every turn on a short work. */
 export function WorkspaceWritingContextPanel({ target }: WorkspaceWritingContextPanelProps) {
   const { projectId, workspaceType } = target;
   const label = writingContextLabel(target);
@@ -33,11 +33,11 @@ export function WorkspaceWritingContextPanel({ target }: WorkspaceWritingContext
     refused: `${label}保存失败。`,
   });
 
-  const isCut = snapshot?.truncated ?? false;
+  const isTruncated = snapshot?.truncated ?? false;
   useEffect(() => {
-    if (!isCut) return;
+    if (!isTruncated) return;
     showWarning(`${label}过长，当前只显示前 ${BOOK_WRITING_CONTEXT_MAX_CHARACTERS} 个字符。`);
-  }, [isCut, label, showWarning]);
+  }, [isTruncated, label, showWarning]);
 
   if (snapshot === null) return <StructureLoading text={`正在读取${label}…`} />;
   return (

@@ -31,11 +31,11 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
   };
 
   const remove = async ({ id, characterCount }: CharacterType) => {
-    const heir = types.find((type) => type.id !== id);
-    if (!heir) return;
+    const replacement = types.find((type) => type.id !== id);
+    if (!replacement) return;
     const moved =
       characterCount > 0
-        ? `其中 ${characterCount} 个人物会移动到${quotedTitle(heir.title)}。`
+        ? `其中 ${characterCount} 个人物会移动到${quotedTitle(replacement.title)}。`
         : "该类型下没有人物。";
     const confirmed = await confirm({
       title: "删除人物类型？",
@@ -45,7 +45,7 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
     });
     if (!confirmed) return;
     await onMutation(
-      { type: "delete-character-type", characterTypeId: id, replacementTypeId: heir.id },
+      { type: "delete-character-type", characterTypeId: id, replacementTypeId: replacement.id },
       "人物类型已删除。",
     );
   };
@@ -58,11 +58,11 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
       entries={types}
       pending={pending}
       onCreate={() => setForm({})}
-      renderEntry={(type, place) => (
+      renderEntry={(type, index) => (
         <StructureRow
           title={type.title}
           detail={`连续文本 · ${type.characterCount} 人 · ${type.id}`}
-          position={{ first: place === 0, last: place === types.length - 1 }}
+          position={{ first: index === 0, last: index === types.length - 1 }}
           pending={pending}
           deleteDisabled={types.length === 1}
           onMove={(direction) =>

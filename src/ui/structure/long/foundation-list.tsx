@@ -6,12 +6,12 @@ import { StructureList } from "@/ui/structure/list";
 import { useStructureStyles } from "@/ui/structure/styles";
 
 interface FoundationListProps<Entry> {
-  /** What the entries are called. */
+  /** The display name of this kind of entry. */
   readonly name: string;
   readonly description: string;
   readonly tabs: ReactNode;
   readonly entries: readonly Entry[];
-  readonly renderEntry: (entry: Entry, place: number) => ReactElement;
+  readonly renderEntry: (entry: Entry, index: number) => ReactElement;
   readonly pending: boolean;
   readonly onCreate: () => void;
   /** Beside the button for a new entry. */

@@ -5,7 +5,7 @@ import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useStoredStructure } from "@/ui/structure/use-stored-structure";
 import { type WorldbuildingLoadImpact, worldbuildingLoadImpact } from "./worldbuilding-load";
 
-/** Applies a change and tells the author how it went; true when it is stored. */
+/** Applies a change and shows the result as a toast; true when it was saved. */
 export type OnMutation = (mutation: LongStructureMutation, success: string) => Promise<boolean>;
 
 /**

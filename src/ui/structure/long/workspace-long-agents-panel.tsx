@@ -20,13 +20,13 @@ import { WritingMethodUpgrade } from "./writing-method-upgrade";
 
 interface WorkspaceLongAgentsPanelProps {
   readonly snapshot: LongStructureSnapshot;
-  /** The old template begins with it. */
+  /** Needed to recognize the old template, which starts with the title. */
   readonly projectTitle: string;
   readonly pending: boolean;
   readonly onSave: (text: string) => Promise<boolean>;
 }
 
-/** Edits what the agents are told about a novel before every turn. */
+/** Edits the writing context that agents receive before every turn on a novel. */
 export function WorkspaceLongAgentsPanel({
   snapshot,
   projectTitle,

@@ -28,7 +28,7 @@ const SETTINGS = [
   },
 ] as const;
 
-/** Layouts that are kept with the novel, for the editors that have room for them. */
+/** Edits the layout settings stored with the novel, which wide-screen editors use. */
 export function WorkspaceLongFeaturePanel({
   snapshot,
   pending,

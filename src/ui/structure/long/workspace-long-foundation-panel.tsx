@@ -20,7 +20,7 @@ interface WorkspaceLongFoundationPanelProps {
   readonly onOpenSync: () => void;
 }
 
-/** The two directories that frame a novel. What stands in them is written in the editor. */
+/** Manages a novel's worldbuilding categories and character types, but not their contents. */
 export function WorkspaceLongFoundationPanel({
   snapshot,
   pending,

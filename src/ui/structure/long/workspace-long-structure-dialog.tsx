@@ -14,7 +14,7 @@ interface WorkspaceLongStructureDialogProps {
   readonly onClose: () => void;
 }
 
-/** Where the author shapes the foundation, layouts and writing context of a novel. */
+/** The structure dialog of a novel: foundation, layouts and writing context. */
 export function WorkspaceLongStructureDialog({
   target,
   onClose,

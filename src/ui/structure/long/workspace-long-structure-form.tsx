@@ -5,13 +5,13 @@ import { FormatOptions } from "@/ui/structure/format-options";
 
 interface WorkspaceLongStructureFormProps {
   readonly kind: keyof typeof KINDS;
-  /** What is edited; nothing for a new entry. */
+  /** The edited entry; undefined when creating one. */
   readonly initial:
     | { readonly title: string; readonly format?: LongWorldbuildingFormat }
     | undefined;
   readonly pending: boolean;
   readonly onCancel: () => void;
-  /** Gets the name without the blanks around it. Only worldbuilding has a format. */
+  /** Receives the trimmed title. Only worldbuilding uses the format. */
   readonly onSubmit: (title: string, format: LongWorldbuildingFormat) => void;
 }
 

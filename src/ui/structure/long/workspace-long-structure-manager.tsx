@@ -29,7 +29,7 @@ const TABS = [
 
 type Tab = (typeof TABS)[number]["key"];
 
-/** Reads the structure of a novel once, and is the only way by which its panels change it. */
+/** Loads a novel's structure once; all panels make their changes through it. */
 export function WorkspaceLongStructureManager({
   projectId,
   projectTitle,

@@ -22,7 +22,7 @@ interface WorkspaceLongWorldbuildingSyncDialogProps {
 
 const TITLE = "加载其他书籍世界观";
 
-/** Takes over the worldbuilding of another novel, once the author has seen what that replaces. */
+/** Copies the worldbuilding of another novel, after showing what that replaces. */
 export function WorkspaceLongWorldbuildingSyncDialog({
   options,
   pending,
@@ -77,7 +77,7 @@ export function WorkspaceLongWorldbuildingSyncDialog({
         </View>
         <ScrollView
           ref={body}
-          // Nobody confirms an impact that a long list has pushed out of sight.
+          // Scroll the impact into view before it is confirmed; a long list could hide it.
           onContentSizeChange={() => impact && body.current?.scrollToEnd()}
           style={structure.content}
           contentContainerStyle={[structure.contentContainer, styles.body]}

@@ -71,11 +71,11 @@ export function WorldbuildingCategories({
           onPress={onOpenSync}
         />
       }
-      renderEntry={(category, place) => (
+      renderEntry={(category, index) => (
         <StructureRow
           title={category.title}
           detail={detailOf(category)}
-          position={{ first: place === 0, last: place === categories.length - 1 }}
+          position={{ first: index === 0, last: index === categories.length - 1 }}
           pending={pending}
           onMove={(direction) =>
             void onMutation(

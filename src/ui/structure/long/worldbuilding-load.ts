@@ -1,14 +1,14 @@
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import type { WorkspaceCatalogSnapshot } from "@/domain/workspace/snapshots";
 
-/** A novel whose worldbuilding can be taken over. */
+/** A novel whose worldbuilding can be copied. */
 export interface WorldbuildingSource {
   readonly id: string;
   readonly title: string;
   readonly categoryCount: number;
 }
 
-/** What taking it over does to the novel that is open. */
+/** What the copy would change in the open novel. */
 export interface WorldbuildingLoadImpact {
   readonly createdCategoryCount: number;
   readonly deletedCategoryCount: number;

@@ -8,7 +8,7 @@ export interface ContextTriggerRecord {
   readonly icon: IconName;
   /** The present choice. */
   readonly label: string;
-  /** What is chosen here; spoken, not drawn. */
+  /** What is being chosen; only in the accessibility label. */
   readonly selectionName: string;
   readonly expanded: boolean;
   readonly onPress: () => void;
@@ -20,7 +20,7 @@ interface ConversationContextBarProps {
   readonly disabled: boolean;
 }
 
-/** What a new conversation will be about, half hidden behind the composer's upper edge. */
+/** The work and stage of a new conversation, in a bar tucked behind the composer's top edge. */
 export function ConversationContextBar({
   primary,
   secondary,
@@ -68,7 +68,7 @@ export function ContextTrigger({
   );
 }
 
-/** The composer lies over so much of the bar, which leaves a little more free at its foot. */
+/** How far the composer overlaps the bar. */
 const COMPOSER_OVERLAP = 15;
 
 const useStyles = themedStyles((colors) =>

@@ -14,14 +14,14 @@ interface ConversationContextPickerModalProps extends PickerSheetProps {
   readonly onSelect: (id: string) => void;
   readonly options?: readonly PickerOption[];
   readonly emptyText?: string;
-  /** Takes the place of the options. */
+  /** Shown instead of `options`. */
   readonly treeOptions?: readonly StageNode[];
   readonly treeVariant?: StageTreeVariant;
 }
 
 /**
- * A sheet from which the author chooses a work or a document, open as long as it is mounted. It
- * closes itself after a choice, unless that only led to a further level.
+ * A sheet for choosing a work or a document, open while mounted. It closes after a choice, unless
+ * the choice drills down a level.
  */
 export function ConversationContextPickerModal({
   icon,
@@ -49,7 +49,7 @@ export function ConversationContextPickerModal({
         />
       ) : (
         <PickerOptionList
-          key={sheet.title} // each level begins at its own choice
+          key={sheet.title} // each level scrolls to its own selection
           icon={icon}
           options={options}
           selectedId={selectedId}

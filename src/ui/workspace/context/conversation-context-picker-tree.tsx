@@ -12,7 +12,7 @@ import {
 import { STAGE_ROW_HEIGHT, STAGE_ROW_ID_PREFIX, StageTreeNode } from "./stage-tree-node";
 import { useRowKeys } from "./use-row-keys";
 
-/** What the documents are to the one who chooses: stages of the writing, or files of the work. */
+/** Whether the tree calls its documents stages or documents. */
 export type StageTreeVariant = "stage" | "document";
 
 const WORDS = {
@@ -22,7 +22,7 @@ const WORDS = {
 
 interface ConversationContextPickerTreeProps {
   readonly nodes: readonly StageNode[];
-  /** The document at which the tree stands open when it appears. */
+  /** The tree is initially expanded down to this document. */
   readonly selectedId: string | null;
   readonly variant?: StageTreeVariant;
   readonly onSelect: (documentId: string) => void;
@@ -58,13 +58,15 @@ export function ConversationContextPickerTree({
         chosenIndex={rows.findIndex(isSelected)}
         keyOf={({ node }) => node.id}
         renderRow={(row) => (
-          <StageTreeNode
-            row={row}
-            itemLabel={words.item}
-            selected={isSelected(row)}
-            onSelect={onSelect}
-            onToggleExpanded={toggle}
-          />
+          <View role="listitem">
+            <StageTreeNode
+              row={row}
+              itemLabel={words.item}
+              selected={isSelected(row)}
+              onSelect={onSelect}
+              onToggleExpanded={toggle}
+            />
+          </View>
         )}
       />
     </View>

@@ -11,13 +11,13 @@ interface ConversationContextSelectorProps {
   readonly stageLabel: string;
   readonly stageTree: readonly StageNode[];
   readonly selectedDocumentId: string | null;
-  /** Whether a choice may begin; one that has begun goes on. */
+  /** Prevents opening a picker; one that is open stays open. */
   readonly disabled: boolean;
   readonly onSelectBook: (projectId: string) => void;
   readonly onSelectStage: (documentId: string) => void;
 }
 
-/** Where the author says on which work and which of its texts a new conversation works. */
+/** Chooses the work and the document of a new conversation. */
 export function ConversationContextSelector({
   bookTitle,
   bookOptions,

@@ -57,7 +57,7 @@ const openIn = (tree: WorkspaceTreeNode, title: string) => ({
 });
 
 describe("what a conversation is about", () => {
-  test("is the open work and document, with every place where the document could lie", () => {
+  test("is the open work and document, with every document of the work as an option", () => {
     const context = conversationWorkspaceContext(TREES, openIn(RAIN, "大纲"));
     expect(context).toMatchObject({ bookTitle: "《rain》", stageLabel: "大纲" });
     expect(context.stageOptions.map(({ label, detail }) => [label, detail])).toEqual([
@@ -73,7 +73,7 @@ describe("what a conversation is about", () => {
     ]);
   });
 
-  test("has words of its own while nothing is open, or the open work is gone", () => {
+  test("has fallback labels while nothing is open, or the open work is gone", () => {
     expect(conversationWorkspaceContext(TREES, null)).toEqual({
       bookTitle: "当前作品",
       bookOptions: [],
@@ -92,7 +92,7 @@ test.each([
   ["another work opens at the same title", HILLS, openIn(RAIN, "大纲"), "大纲"],
   ["or else where the author can write", HILLS, openIn(RAIN, "账本"), "序章"],
   ["or at its first text", ARCHIVE, null, "旧稿"],
-  ["and one without texts nowhere", EMPTY, null, undefined],
+  ["and one without texts opens nothing", EMPTY, null, undefined],
 ])("going to a work: %s", (_, tree, open, title) => {
   expect(preferredBookSelection(tree, open)?.title).toBe(title);
 });

@@ -8,7 +8,7 @@ import { projectConversationStageTree, type StageNode } from "./stage-tree";
 export interface StageOption {
   readonly documentId: string;
   readonly label: string;
-  /** Where the document lies in its work. */
+  /** The document's path in the work's tree. */
   readonly detail: string;
   readonly readOnly: boolean;
   readonly selection: WorkspaceDocumentSelection;
@@ -22,7 +22,7 @@ export interface BookOption {
   readonly selection: WorkspaceDocumentSelection;
 }
 
-/** What a conversation is about, and what it could be about instead. */
+/** The current work and stage of a conversation, and the alternatives to choose from. */
 export interface ConversationWorkspaceContext {
   readonly bookTitle: string;
   readonly bookOptions: readonly BookOption[];
@@ -45,7 +45,7 @@ export function conversationWorkspaceContext(
     bookTitle: work?.label ?? fallbackTitle,
     bookOptions: conversationBookOptions(trees, selection),
     stageLabel: stage?.document.title ?? selection?.title ?? "写作协作",
-    /** Made only for those who ask: a novel has tens of thousands. */
+    /** Computed lazily: a novel has tens of thousands. */
     get stageOptions() {
       return work ? stageOptionsOf(work) : [];
     },
@@ -77,8 +77,8 @@ export function toPickerOption({ projectId, label, detail }: BookOption) {
 }
 
 /**
- * What to open in a work: the open document if it is one of the work's, else what is most like it
- * among those that the author can write in.
+ * The document to open in a work: the open one if it belongs to the work, else a writable one with
+ * the same title, else the first writable one, else the first.
  */
 export function preferredBookSelection(work: WorkspaceTreeNode, open: Selection): Selection {
   const texts = textsOf(work);

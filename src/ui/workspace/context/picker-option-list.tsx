@@ -1,5 +1,6 @@
 import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
+import { currentItemProps } from "@/ui/kit/controls/selection-props";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -17,14 +18,14 @@ export interface PickerOption {
 
 interface PickerOptionListProps {
   readonly options: readonly PickerOption[];
-  /** For the options without one of their own. */
+  /** The default icon of the options. */
   readonly icon: IconName;
   readonly selectedId: string | null;
   readonly emptyText?: string | undefined;
   readonly onSelect: (option: PickerOption) => void;
 }
 
-/** Stands at the chosen option when it appears: an author may have hundreds of works. */
+/** Opens scrolled to the selected option: an author may have hundreds of works. */
 export function PickerOptionList({
   options,
   icon,
@@ -77,7 +78,7 @@ function OptionRow({ option, icon, selected, onPress }: OptionRowProps) {
   return (
     <Pressable
       {...(drillDown
-        ? { role: "button", "aria-selected": selected, accessibilityHint: "轻点两下查看下一级" }
+        ? { role: "button", ...currentItemProps(selected), accessibilityHint: "轻点两下查看下一级" }
         : { role: "radio", "aria-checked": selected })}
       aria-label={[label, detail, readOnly && "只读"].filter(Boolean).join("，")}
       onPress={onPress}

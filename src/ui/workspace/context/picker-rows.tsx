@@ -1,22 +1,22 @@
 import { type ReactElement, useState } from "react";
 import { FlatList, StyleSheet } from "react-native";
 import { spacing } from "@/ui/theme/design-tokens";
-import { useHighestSheet } from "./picker-sheet";
+import { useMaxSheetHeight } from "./picker-sheet";
 
 interface PickerRowsProps<Row> {
   readonly rows: readonly Row[];
-  /** All rows are as high, so that the place of each is known without drawing it. */
+  /** Fixed, so that row positions are known without rendering. */
   readonly rowHeight: number;
-  /** The row at which the list stands when it appears, or -1. */
+  /** The row to scroll to on mount, or -1. */
   readonly chosenIndex: number;
   readonly keyOf: (row: Row) => string;
   readonly renderRow: (row: Row) => ReactElement;
 }
 
-/** So much stays in view above the chosen row. */
-const ROOM_ABOVE = 176;
+/** The height that stays visible above the chosen row. */
+const SPACE_ABOVE = 176;
 
-/** The body of a picker sheet: of thousands of rows it draws those that are near. */
+/** The virtualized list of a picker sheet. */
 export function PickerRows<Row>({
   rows,
   rowHeight,
@@ -24,18 +24,18 @@ export function PickerRows<Row>({
   keyOf,
   renderRow,
 }: PickerRowsProps<Row>) {
-  const mostInView = Math.ceil(useHighestSheet() / rowHeight);
-  // A list that begins at a later row draws the others only once it has scrolled. On the phone a
-  // short one never does, so it is drawn whole.
-  const [beginning] = useState(() => {
-    const first = Math.max(0, chosenIndex - Math.floor(ROOM_ABOVE / rowHeight));
-    return rows.length > mostInView
+  const maxVisibleRows = Math.ceil(useMaxSheetHeight() / rowHeight);
+  // With `initialScrollIndex`, earlier rows render only after a scroll event. On the phone a short
+  // list never fires one, so it is rendered whole.
+  const [initialScroll] = useState(() => {
+    const first = Math.max(0, chosenIndex - Math.floor(SPACE_ABOVE / rowHeight));
+    return rows.length > maxVisibleRows
       ? { initialScrollIndex: first }
       : { contentOffset: { x: 0, y: first * rowHeight } };
   });
   return (
     <FlatList
-      {...beginning}
+      {...initialScroll}
       data={rows}
       keyExtractor={keyOf}
       getItemLayout={(_, index) => ({
@@ -43,7 +43,8 @@ export function PickerRows<Row>({
         length: rowHeight,
         offset: spacing.sm + rowHeight * index,
       })}
-      initialNumToRender={mostInView}
+      initialNumToRender={maxVisibleRows}
+      windowSize={5} // in screens; the default of 21 goes on rendering up to 300 rows
       renderItem={({ item }) => renderRow(item)}
       keyboardShouldPersistTaps="handled"
       style={styles.list}

@@ -14,7 +14,7 @@ export interface PickerSheetProps {
   readonly onClose: () => void;
 }
 
-/** A heading on the bottom edge of the screen, above a list that scrolls. */
+/** A bottom sheet with a heading above a scrolling list. */
 export function PickerSheet({
   title,
   subtitle,
@@ -24,10 +24,10 @@ export function PickerSheet({
 }: PickerSheetProps & { readonly children: ReactNode }) {
   const styles = useStyles();
   const insets = useSafeAreaInsets();
-  const room = { maxHeight: useHighestSheet(), paddingBottom: insets.bottom };
+  const bounds = { maxHeight: useMaxSheetHeight(), paddingBottom: insets.bottom };
   return (
     <ModalLayer label={title} closeLabel={`关闭${title}`} placement="bottom" onClose={onClose}>
-      <View style={[styles.sheet, room]}>
+      <View style={[styles.sheet, bounds]}>
         <View style={styles.header}>
           {onBack && (
             <IconButton icon="chevron-left" accessibilityLabel="返回上一级" onPress={onBack} />
@@ -48,8 +48,8 @@ export function PickerSheet({
   );
 }
 
-/** The height that no sheet exceeds. */
-export function useHighestSheet(): number {
+/** The maximum height of a picker sheet. */
+export function useMaxSheetHeight(): number {
   return useWindowDimensions().height * 0.78;
 }
 

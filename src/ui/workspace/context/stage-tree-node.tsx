@@ -1,5 +1,6 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
+import { currentItemProps } from "@/ui/kit/controls/selection-props";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -7,7 +8,7 @@ import type { StageNode, StageRow } from "./stage-tree";
 
 export const STAGE_ROW_HEIGHT = control.minimumTouchTarget;
 export const STAGE_ROW_ID_PREFIX = "conversation-stage-tree-node-";
-/** Deeper rows line up with this level, or their names would have no room. */
+/** Deeper rows are not indented further, to leave space for their labels. */
 const DEEPEST_INDENT = 6;
 
 interface StageTreeNodeProps {
@@ -40,7 +41,7 @@ export function StageTreeNode({
     <Pressable
       testID={STAGE_ROW_ID_PREFIX + id}
       {...(isGroup
-        ? { role: "button", "aria-expanded": expanded === true, "aria-selected": selected }
+        ? { role: "button", "aria-expanded": expanded === true, ...currentItemProps(selected) }
         : { role: "radio", "aria-checked": selected })}
       aria-label={spokenLabel(node, itemLabel)}
       accessibilityHint={isGroup ? toggleHint(expanded) : `轻点两下选择${itemLabel}`}

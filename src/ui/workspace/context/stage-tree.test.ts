@@ -15,7 +15,7 @@ const novel = projectLongWorkspaceTree(
   generatedNovel({ chapters: 40, volumes: 2 }),
 );
 
-/** The labels of what stands open when a document is looked for. */
+/** The visible labels when the tree is expanded down to a document. */
 function shownFor(documentId: string | null): readonly string[] {
   const tree = projectConversationStageTree(novel);
   const expanded = new Set(conversationStageExpansionIds(tree, documentId));
@@ -34,7 +34,7 @@ describe("the documents of a work", () => {
     expect(shown.indexOf("正文") + 3).toBe(shown.findIndex((label) => label.startsWith("    ")));
   });
 
-  test("are counted with all that lies below, and read once for each tree", () => {
+  test("are counted recursively, and memoized per tree", () => {
     const tree = projectConversationStageTree(novel);
     expect(tree.find(({ label }) => label === "正文")?.documentCount).toBe(40);
     expect(projectConversationStageTree(novel)).toBe(tree);

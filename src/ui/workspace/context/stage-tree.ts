@@ -9,21 +9,21 @@ export interface StageNode {
   /** What a choice of this node opens. */
   readonly documentId?: string | undefined;
   readonly readOnly: boolean;
-  /** How many documents lie in it, its own included. */
+  /** The number of documents in this subtree, including the node's own. */
   readonly documentCount: number;
   readonly children: readonly StageNode[];
 }
 
-/** All that lies in a work. */
+/** A work's tree for the pickers, memoized per work node. */
 export const projectConversationStageTree = oncePer(
   (work: WorkspaceTreeNode): readonly StageNode[] => new WorkNode(work).children,
 );
 
-/** Reads no further than the author looks: a novel has tens of thousands of nodes. */
+/** Wraps children lazily: a novel has tens of thousands of nodes. */
 class WorkNode implements StageNode {
   private readonly node: WorkspaceTreeNode;
-  private knownChildren: readonly StageNode[] | null = null;
-  private knownCount: number | null = null;
+  private cachedChildren: readonly StageNode[] | null = null;
+  private cachedCount: number | null = null;
   readonly id: string;
   readonly documentId: string | undefined;
 
@@ -43,12 +43,12 @@ class WorkNode implements StageNode {
     return this.node.readOnly === true;
   }
   get documentCount() {
-    this.knownCount ??= countDocuments(this.node);
-    return this.knownCount;
+    this.cachedCount ??= countDocuments(this.node);
+    return this.cachedCount;
   }
   get children(): readonly StageNode[] {
-    this.knownChildren ??= this.node.children.map((child) => new WorkNode(child));
-    return this.knownChildren;
+    this.cachedChildren ??= this.node.children.map((child) => new WorkNode(child));
+    return this.cachedChildren;
   }
 }
 
@@ -58,7 +58,7 @@ function countDocuments({ document, children }: WorkspaceTreeNode): number {
   return count;
 }
 
-/** What has to stand open for a document's row to show. */
+/** The groups to expand so that a document's row is visible. */
 export function conversationStageExpansionIds(
   nodes: readonly StageNode[],
   documentId: string | null,
@@ -82,11 +82,11 @@ export function findDocumentAncestors(
 export interface StageRow {
   readonly node: StageNode;
   readonly depth: number;
-  /** Null when there is nothing below to open. */
+  /** Null for a row that can't be expanded. */
   readonly expanded: boolean | null;
 }
 
-/** The rows of all that stands open, from top to bottom; nothing below a closed one is read. */
+/** Flattens the expanded part of the tree; collapsed subtrees are not visited. */
 export function openStageRows(
   nodes: readonly StageNode[],
   expandedIds: ReadonlySet<string>,

@@ -1,4 +1,4 @@
-/** Where to scroll to so that a point of the content lies in the middle, as far as it can. */
+/** The scroll offset that centres a point of the content, clamped to the scroll range. */
 export function centredOffset(
   point: number,
   { viewport, content }: { readonly viewport: number; readonly content: number },

@@ -25,7 +25,7 @@ interface WorkspaceDrawerCompactTreeProps {
 
 const WORK_TYPES: readonly WorkspaceType[] = ["short", "script", "long"];
 
-/** The works by their type, for authors who find their way inside a work on its own page. */
+/** The works grouped by type, without their documents. */
 export function WorkspaceDrawerCompactTree({
   projects,
   currentProjectId,

@@ -19,7 +19,7 @@ interface WorkspaceDrawerProps {
   readonly onOpenSettings: () => void;
 }
 
-/** The way to every work, and to all that is not about the open one. */
+/** The navigation drawer, with the menus and dialogs that it opens. */
 export function WorkspaceDrawer({
   visible,
   interactive,

@@ -13,7 +13,7 @@ interface WorkspaceDrawerFooterProps {
   readonly onOpenSettings: () => void;
 }
 
-/** The settings, and beside them whatever there is to know about who ships the app. */
+/** The settings button, and the publisher's menu when one is configured. */
 export function WorkspaceDrawerFooter({ onOpenSettings }: WorkspaceDrawerFooterProps) {
   const styles = useStyles();
   const { wechatId, appreciationCode } = authorCard();

@@ -26,7 +26,7 @@ export function WorkspaceDrawerLayer({
 }: WorkspaceDrawerLayerProps) {
   const { colors } = useTheme();
   const active = visible && interactive;
-  const { shown, moves, onGone } = useLingering(visible, interactive);
+  const { shown, animated, onClosed } = useExitAnimation(visible, interactive);
   useLayerClosing(active, onClose);
   useReturnedFocus(visible || !interactive);
   if (!shown) return null;
@@ -36,7 +36,7 @@ export function WorkspaceDrawerLayer({
       <Pressable
         role="button"
         aria-label="关闭导航"
-        tabIndex={Platform.OS === "web" ? -1 : 0} // a keyboard has Escape for it
+        tabIndex={Platform.OS === "web" ? -1 : 0} // a keyboard uses Escape instead
         disabled={!active}
         onPress={onClose}
         style={styles.backdropButton}
@@ -49,33 +49,33 @@ export function WorkspaceDrawerLayer({
     </InertView>
   );
   return (
-    // Also while it slides out it takes the touches, so that none falls through to the page.
+    // Captures touches while sliding out too, so that none reaches the page.
     <View style={[styles.layer, { pointerEvents: interactive ? "auto" : "none" }]}>
       <DrawerSlide
         backdrop={backdrop}
         panel={panel}
         width={width}
         open={visible}
-        moves={moves}
-        onGone={onGone}
+        animated={animated}
+        onClosed={onClosed}
       />
     </View>
   );
 }
 
-/** Whether any of the layer can be seen: it stays while it slides out. */
-function useLingering(visible: boolean, interactive: boolean) {
-  const mayMove = useReduceMotion() === false;
+/** Keeps the layer mounted until its closing animation ends. */
+function useExitAnimation(visible: boolean, interactive: boolean) {
+  const allowsMotion = useReduceMotion() === false;
   const [shown, setShown] = useState(visible);
   const [last, setLast] = useState({ visible, interactive });
 
-  const slidesOut = shown && mayMove && interactive && last.interactive;
+  const slidesOut = shown && allowsMotion && interactive && last.interactive;
   const isShown = visible || slidesOut;
   if (last.visible !== visible || last.interactive !== interactive) {
     setLast({ visible, interactive });
   }
   if (shown !== isShown) setShown(isShown);
-  return { shown: isShown, moves: mayMove && interactive, onGone: () => setShown(false) };
+  return { shown: isShown, animated: allowsMotion && interactive, onClosed: () => setShown(false) };
 }
 
 const styles = StyleSheet.create({

@@ -1,6 +1,6 @@
 import { AccessibilityInfo, type View } from "react-native";
 
-/** Lets a screen reader go on from here. */
+/** Moves the screen reader's focus. */
 export function moveFocus(to: View): void {
   AccessibilityInfo.sendAccessibilityEvent(to, "focus");
 }

@@ -2,7 +2,7 @@ import { useDeferredValue } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
-import { useLasting } from "@/ui/kit/use-lasting";
+import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -20,7 +20,7 @@ interface WorkspaceDrawerPanelProps {
   readonly onOpenSettings: () => void;
 }
 
-/** What the open drawer shows. It is built at each opening and gone after it. */
+/** The drawer's content, mounted on each opening. */
 export function WorkspaceDrawerPanel({
   busy,
   onClose,
@@ -31,12 +31,16 @@ export function WorkspaceDrawerPanel({
   const styles = useStyles();
   const insets = useSafeAreaInsets();
   const { createWork, openDocument, openWork } = useWorkOpening(busy, onClose);
-  const looksBusy = useLasting(busy);
-  const isOnItsWay = useDeferredValue(true, false); // many works must not keep the panel waiting
+  const looksBusy = useDelayedFlag(busy);
+  const showsWorks = useDeferredValue(true, false); // paint the panel first, the works after
 
-  const room = { paddingTop: insets.top, paddingBottom: insets.bottom, paddingLeft: insets.left };
+  const safeArea = {
+    paddingTop: insets.top,
+    paddingBottom: insets.bottom,
+    paddingLeft: insets.left,
+  };
   return (
-    <View aria-modal role="dialog" aria-label="导航" style={[styles.panel, room]}>
+    <View aria-modal role="dialog" aria-label="导航" style={[styles.panel, safeArea]}>
       <View style={styles.brand}>
         <View style={styles.mark}>
           <AppIcon name="logo" size={18} color={colors.onNeutral} />
@@ -53,7 +57,7 @@ export function WorkspaceDrawerPanel({
           onCreateWorkspace={(request) => void createWork(request)}
         />
       </View>
-      {isOnItsWay ? (
+      {showsWorks ? (
         <DrawerWorks
           busy={looksBusy}
           onCreateWorkspace={(request) => void createWork(request)}

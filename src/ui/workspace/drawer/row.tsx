@@ -1,5 +1,6 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
+import { currentItemProps } from "@/ui/kit/controls/selection-props";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -32,7 +33,7 @@ export function DrawerRow({
   return (
     <Pressable
       role="button"
-      aria-selected={active}
+      {...currentItemProps(active)}
       aria-expanded={expanded}
       disabled={disabled}
       onPress={onPress}

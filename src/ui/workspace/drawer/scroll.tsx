@@ -6,32 +6,32 @@ import { useDragScroll } from "@/ui/workspace/tree/use-drag-scroll";
 import { centredOffset } from "./centred-offset";
 
 interface WorkspaceDrawerScrollProps {
-  /** Draws the content, which tells each layout of the row that is open now. */
+  /** Renders the content, which reports each layout of the current row. */
   readonly children: (onCurrentRowLayout: (row: View) => void) => ReactNode;
 }
 
-/** The drawer's scrolling part. It brings the current row to its middle, once for each opening. */
+/** The drawer's scroll view. It centres the current row once per opening. */
 export function WorkspaceDrawerScroll({ children }: WorkspaceDrawerScrollProps) {
   const scrollRef = useRef<ScrollView>(null);
   const contentRef = useRef<View>(null);
-  const centring = useRef<Centring>({ row: null, viewport: 0, content: 0, isDue: true });
+  const centring = useRef<Centring>({ row: null, viewport: 0, content: 0, isPending: true });
   const { controller, dragging, onScroll, onHeight, onContent } = useDragScroll(
     scrollRef,
     contentRef,
   );
 
   const centreCurrentRow = () => {
-    const { row, viewport, content, isDue } = centring.current;
-    if (!isDue || !row || !contentRef.current || viewport <= 0 || content <= 0) return;
-    centring.current.isDue = false;
+    const { row, viewport, content, isPending } = centring.current;
+    if (!isPending || !row || !contentRef.current || viewport <= 0 || content <= 0) return;
+    centring.current.isPending = false;
     row.measureLayout(
       contentRef.current,
       (_left, top, _width, height) => {
-        if (controller.isPlaced) return; // the author has scrolled already
+        if (controller.hasScrolled) return; // the author has scrolled already
         controller.jumpTo(centredOffset(top + height / 2, centring.current));
       },
       () => {
-        centring.current.isDue = true;
+        centring.current.isPending = true;
       },
     );
   };
@@ -70,13 +70,13 @@ export function WorkspaceDrawerScroll({ children }: WorkspaceDrawerScrollProps) 
   );
 }
 
-/** Changes with every layout and draws nothing. */
+/** Layout measurements, kept in a ref so that they cause no re-render. */
 interface Centring {
   row: View | null;
   viewport: number;
   content: number;
   /** False once the row is being measured. */
-  isDue: boolean;
+  isPending: boolean;
 }
 
 const styles = StyleSheet.create({

@@ -7,20 +7,27 @@ export interface DrawerSlideProps {
   readonly panel: ReactNode;
   readonly width: number;
   readonly open: boolean;
-  /** False where both have to be in their place at once. */
-  readonly moves: boolean;
+  /** False to skip the animation. */
+  readonly animated: boolean;
   /** Called when the panel has slid out. */
-  readonly onGone: () => void;
+  readonly onClosed: () => void;
 }
 
 const OPENING = { toValue: 1, duration: 200, easing: Easing.out(Easing.cubic) };
 const CLOSING = { toValue: 0, duration: 180, easing: Easing.inOut(Easing.cubic) };
 
-export function DrawerSlide({ backdrop, panel, width, open, moves, onGone }: DrawerSlideProps) {
+export function DrawerSlide({
+  backdrop,
+  panel,
+  width,
+  open,
+  animated,
+  onClosed,
+}: DrawerSlideProps) {
   const [openness] = useState(() => new Animated.Value(0));
-  const gone = useEffectEvent(onGone);
+  const notifyClosed = useEffectEvent(onClosed);
   useLayoutEffect(() => {
-    if (!moves) {
+    if (!animated) {
       openness.setValue(open ? 1 : 0);
       return;
     }
@@ -29,10 +36,10 @@ export function DrawerSlide({ backdrop, panel, width, open, moves, onGone }: Dra
       useNativeDriver: true,
     });
     slide.start(({ finished }) => {
-      if (finished && !open) gone();
+      if (finished && !open) notifyClosed();
     });
     return () => slide.stop();
-  }, [openness, open, moves]);
+  }, [openness, open, animated]);
 
   const translateX = openness.interpolate({ inputRange: [0, 1], outputRange: [-width, 0] });
   return (

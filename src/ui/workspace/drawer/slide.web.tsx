@@ -2,14 +2,14 @@ import { useEffect, useEffectEvent } from "react";
 import type { DrawerSlideProps } from "./slide";
 
 /**
- * The browser moves the panel by itself: steps of our own would wait for React, which draws the
- * works meanwhile. It also knows whether the author wants to see anything move.
+ * Uses CSS transitions: a scripted animation would stall while React renders the works. The media
+ * query also honours reduced motion.
  */
-export function DrawerSlide({ backdrop, panel, width, open, onGone }: DrawerSlideProps) {
-  const gone = useEffectEvent(onGone);
+export function DrawerSlide({ backdrop, panel, width, open, onClosed }: DrawerSlideProps) {
+  const notifyClosed = useEffectEvent(onClosed);
   useEffect(() => {
     if (open) return;
-    const timer = setTimeout(() => gone(), CLOSING_MS);
+    const timer = setTimeout(() => notifyClosed(), CLOSING_MS);
     return () => clearTimeout(timer);
   }, [open]);
   return (

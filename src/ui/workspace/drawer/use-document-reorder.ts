@@ -6,7 +6,7 @@ import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
-/** Saves the order into which the author has put a group, and says how that went. */
+/** Saves a group's new order and shows the result as a toast. */
 export function useDocumentReorder() {
   const reorderWorkspaceDocuments = useAppStore((app) => app.reorderWorkspaceDocuments);
   const { showSuccess, showError } = useAppToast();

@@ -5,7 +5,7 @@ import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
 
-/** What the drawer opens for the author; `onOpened` is called only once that really is open. */
+/** Creates and opens works and documents for the drawer; `onOpened` is called only on success. */
 export function useWorkOpening(busy: boolean, onOpened: () => void) {
   const createWorkspace = useAppStore((app) => app.createWorkspace);
   const selectWorkspaceDocument = useAppStore((app) => app.selectWorkspaceDocument);
@@ -26,7 +26,7 @@ export function useWorkOpening(busy: boolean, onOpened: () => void) {
       if (outcome.status === "done") onOpened();
     },
 
-    /** Opens a work where the author is most likely to go on. */
+    /** Opens a work at its preferred document. */
     async openWork(projectId: string) {
       if (busy) return;
       const { workspaceTrees, activeDocument } = currentState();

@@ -16,7 +16,7 @@ interface DrawerWorksProps {
   readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
 }
 
-/** All works, with or without what is in them, scrolled to where the author is. */
+/** All works, as a full or a compact tree, scrolled to the open document. */
 export function DrawerWorks({
   busy,
   onCreateWorkspace,

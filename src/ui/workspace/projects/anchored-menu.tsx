@@ -11,28 +11,36 @@ import type { MenuPosition } from "./menu-position";
 interface AnchoredMenuProps {
   readonly children: ReactNode;
   readonly label: string;
-  /** Spoken for everything beside the menu. */
+  /** The accessibility label of the backdrop. */
   readonly closeLabel: string;
+  /** Rendered above the rows, outside the menu role, which allows only menu items. */
+  readonly heading?: ReactNode;
   readonly position: MenuPosition;
   readonly onClose: () => void;
 }
 
-/** A small menu over the whole screen, at the place of the control that was pressed. */
+/** A small modal menu, positioned beside the control that opened it. */
 export function AnchoredMenu({
   children,
   label,
   closeLabel,
+  heading,
   position,
   onClose,
 }: AnchoredMenuProps) {
   const styles = useStyles();
   const window = useWindowDimensions();
-  const maxHeight = window.height - position.top - spacing.xs; // large letters may need to scroll
+  const maxHeight = window.height - position.top - spacing.xs; // with large text it may scroll
   return (
     <ModalWindow label={label} animation="none" onClose={onClose}>
       <ModalBackdrop label={closeLabel} onPress={onClose} />
-      <View role="menu" aria-label={label} style={[styles.menu, position, { maxHeight }]}>
-        <ScrollView style={styles.rows}>{children}</ScrollView>
+      <View style={[styles.menu, position, { maxHeight }]}>
+        <ScrollView style={styles.rows}>
+          {heading}
+          <View role="menu" aria-label={label}>
+            {children}
+          </View>
+        </ScrollView>
       </View>
     </ModalWindow>
   );

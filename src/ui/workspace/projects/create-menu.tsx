@@ -30,7 +30,7 @@ type Step =
 
 const CLOSED: Step = { at: "closed" };
 
-/** The way to a new work: its type from a menu, then its name. */
+/** The button that creates a work: a menu for its type, then a dialog for its name. */
 export function WorkspaceCreateMenu({
   disabled = false,
   presentation = "icon",
@@ -112,11 +112,13 @@ function WorkspaceTypeMenu({ anchor, disabled, onClose, onChoose }: WorkspaceTyp
       label="选择作品类型"
       closeLabel="关闭新建作品菜单"
       position={getWorkspaceCreateMenuPosition(anchor, window)}
+      heading={
+        <Text role="heading" style={styles.menuTitle}>
+          新建创作空间
+        </Text>
+      }
       onClose={onClose}
     >
-      <Text role="heading" style={styles.menuTitle}>
-        新建创作空间
-      </Text>
       {WORK_TYPES.map(({ type, icon, description }) => (
         <MenuRow
           key={type}

@@ -1,6 +1,7 @@
 import { Text } from "react-native";
+import { useDialogStyles } from "@/ui/kit/modals/dialog-card";
 import type { WorkspaceProjectActionTarget } from "./action-target";
-import { useWorkspaceDialogStyles, WorkspaceDialog } from "./dialog";
+import { WorkspaceDialog } from "./dialog";
 import { workspaceTypeLabels } from "./type-labels";
 
 interface WorkspaceProjectDeleteDialogProps {
@@ -17,7 +18,7 @@ export function WorkspaceProjectDeleteDialog({
   onCancel,
   onConfirm,
 }: WorkspaceProjectDeleteDialogProps) {
-  const styles = useWorkspaceDialogStyles();
+  const styles = useDialogStyles();
   const cancel = () => {
     if (!pending) onCancel();
   };

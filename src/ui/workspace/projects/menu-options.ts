@@ -3,7 +3,7 @@ import type { WorkspaceTreeActionOption } from "./tree-action-menu";
 
 export type WorkspaceProjectAction = "manage-structure" | "rename" | "delete";
 
-/** What can be done with a work, or with one part of its structure. */
+/** The menu entries for a work, or for one part of its structure. */
 export function workspaceProjectActionOptions(
   target: WorkspaceProjectActionTarget | null,
 ): readonly WorkspaceTreeActionOption<WorkspaceProjectAction>[] {

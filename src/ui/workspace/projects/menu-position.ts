@@ -1,6 +1,6 @@
 import type { Frame } from "@/ui/kit/frame-in-window";
 
-/** The frame of the pressed control in the window, as it was when the menu was asked for. */
+/** The frame of the pressed control in the window, measured when the menu opened. */
 export type WorkspaceMenuAnchor = Frame;
 
 export interface MenuPosition {
@@ -34,7 +34,7 @@ export function getWorkspaceCreateMenuPosition(
   return positionBeside(anchor, window, { width: 240, height: 56 + Math.max(0, rowCount) * 56 });
 }
 
-/** Right edge on right edge, below the control where the menu fits and else above it. */
+/** Right-aligned with the control: below it if the menu fits, else above. */
 function positionBeside(
   anchor: WorkspaceMenuAnchor,
   window: WindowSize,

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { Text } from "react-native";
 import { TitleField } from "@/ui/kit/forms/title-field";
+import { useDialogStyles } from "@/ui/kit/modals/dialog-card";
 import type { WorkspaceProjectActionTarget } from "./action-target";
-import { useWorkspaceDialogStyles, WorkspaceDialog } from "./dialog";
+import { WorkspaceDialog } from "./dialog";
 import { workspaceTypeLabels } from "./type-labels";
 
 interface WorkspaceProjectRenameDialogProps {
@@ -19,7 +20,7 @@ export function WorkspaceProjectRenameDialog({
   onCancel,
   onSubmit,
 }: WorkspaceProjectRenameDialogProps) {
-  const styles = useWorkspaceDialogStyles();
+  const styles = useDialogStyles();
   const [text, setText] = useState(target.title);
   const title = text.trim();
   const canSave = title !== "" && title !== target.title;

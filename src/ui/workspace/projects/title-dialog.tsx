@@ -7,7 +7,7 @@ import { workspaceTypeLabels } from "./type-labels";
 interface WorkspaceTitleDialogProps {
   readonly workspaceType: WorkspaceType;
   readonly onCancel: () => void;
-  /** Gets the name without the blanks around it, never an empty one. */
+  /** Receives the trimmed title, which is never empty. */
   readonly onSubmit: (title: string) => void;
 }
 

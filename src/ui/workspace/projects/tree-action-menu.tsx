@@ -23,7 +23,7 @@ interface WorkspaceTreeActionMenuProps<Action extends string> {
   readonly onClose: () => void;
 }
 
-/** What can be done with one row of a tree, beside the button of that row. */
+/** The action menu of a tree row, anchored to the row's button. */
 export function WorkspaceTreeActionMenu<Action extends string>({
   anchor,
   options,

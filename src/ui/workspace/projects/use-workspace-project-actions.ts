@@ -17,7 +17,7 @@ interface OpenDialog {
   readonly target: WorkspaceProjectActionTarget;
 }
 
-/** The menu of a work, the dialog that it led to, and what the author decides there. */
+/** The state and actions of a work's menu and of its rename, delete and structure dialogs. */
 export function useWorkspaceProjectActions(busy: boolean) {
   const renameWorkspaceProject = useAppStore((app) => app.renameWorkspaceProject);
   const deleteWorkspaceProject = useAppStore((app) => app.deleteWorkspaceProject);
@@ -67,7 +67,7 @@ export function useWorkspaceProjectActions(busy: boolean) {
       finish(deleted, `${quotedTitle(title)}已删除。`, "作品删除失败。");
     },
 
-    /** For the dialogs that wait for the store: they can't be left while it works. */
+    /** Closes the rename or delete dialog, unless its change is still running. */
     closeDialog() {
       if (!busy) setDialog(null);
     },

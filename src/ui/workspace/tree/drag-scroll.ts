@@ -1,28 +1,28 @@
 import { createContext } from "react";
 import type { View } from "react-native";
 
-/** How near to an edge the finger makes the area scroll, and how far at each step. */
+/** The edge zone in which a drag auto-scrolls, and the distance per step. */
 const EDGE = 48;
 const STEP = 12;
 
 interface ScrollWatcher {
   readonly onScroll: () => void;
-  /** The area or its content has another height. */
+  /** The height of the area or of its content changed. */
   readonly onResize: () => void;
 }
 
 interface ScrollArea {
   scrollTo(offset: number): void;
-  /** Where the area stands in the window. */
+  /** The area's position in the window. */
   measure(): Promise<{ readonly y: number; readonly height: number }>;
-  /** How far below the top of the content a view lies, wherever that is scrolled to. */
+  /** A view's offset from the top of the content, independent of scrolling. */
   topInContent(view: View): Promise<number>;
   setDragging(dragging: boolean): void;
 }
 
 /**
- * The scroll area around a tree. It tells the tree which part is in view, and scrolls by itself
- * while a row is held at its upper or lower edge.
+ * Controls the scroll area around a tree: reports the visible range, and auto-scrolls while a row
+ * is dragged at its top or bottom edge.
  */
 export class DragScrollController {
   private readonly area: ScrollArea;
@@ -32,14 +32,14 @@ export class DragScrollController {
   private top: number | null = null;
   offset = 0;
   height = 0;
-  /** False until the area has been put at a place or scrolled: its offset says nothing before. */
-  isPlaced = false;
+  /** False until the first scroll; `offset` is meaningless before. */
+  hasScrolled = false;
 
   constructor(area: ScrollArea) {
     this.area = area;
   }
 
-  /** The author's own scrolling rests from here on until `end`. */
+  /** Starts a drag and disables manual scrolling until `end`. Returns the current offset. */
   begin(): number {
     this.area.setDragging(true);
     this.top = null;
@@ -51,7 +51,7 @@ export class DragScrollController {
     return this.offset;
   }
 
-  /** Scrolls on if the finger is at an edge, and gives the offset after that. */
+  /** Scrolls one step if the finger is at an edge, and returns the new offset. */
   step(pageY: number): number {
     if (this.top === null) return this.offset;
     const isAbove = pageY < this.top + EDGE;
@@ -66,7 +66,7 @@ export class DragScrollController {
     this.area.setDragging(false);
   }
 
-  /** The tree learns of it at once: the area's own report comes a frame later. */
+  /** Notifies the watchers at once, as the area's scroll event comes a frame later. */
   jumpTo(offset: number): void {
     this.area.scrollTo(offset);
     this.onScroll(offset);
@@ -83,7 +83,7 @@ export class DragScrollController {
 
   readonly onScroll = (offset: number) => {
     this.offset = offset;
-    this.isPlaced = true;
+    this.hasScrolled = true;
     for (const { onScroll } of this.watchers) onScroll();
   };
 
@@ -98,5 +98,5 @@ export class DragScrollController {
   };
 }
 
-/** Null outside a scroll area: rows can be dragged there too, but nothing scrolls by itself. */
+/** Null outside a scroll area, where rows can be dragged but nothing auto-scrolls. */
 export const DragScrollContext = createContext<DragScrollController | null>(null);

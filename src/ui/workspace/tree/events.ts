@@ -20,7 +20,7 @@ export interface TreeEvents {
     | undefined;
   /** Called with the row of the open document whenever it is laid out, to be scrolled into view. */
   readonly onCurrentDocumentLayout?: ((row: View) => void) | undefined;
-  /** Settles when the order is saved, or is not going to be. */
+  /** Settles when the order has been saved or refused. */
   readonly onReorderDocuments?:
     | ((projectId: string, type: WorkspaceType, request: ReorderRequest) => Promise<void>)
     | undefined;

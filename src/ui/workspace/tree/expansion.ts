@@ -1,6 +1,6 @@
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 
-/** The keys of the works and groups that stand open. */
+/** The keys of the expanded works and groups. */
 export type ExpandedKeys = ReadonlySet<string>;
 
 export function getProjectExpansionKey(projectId: string): string {
@@ -11,7 +11,7 @@ export function getNodeExpansionKey(projectId: string, nodeId: string): string {
   return `node:${encodeURIComponent(projectId)}:${encodeURIComponent(nodeId)}`;
 }
 
-/** What has to stand open for a document's row to show: its work and the groups above it. */
+/** The keys to expand so that a document's row is visible: its work and its ancestor groups. */
 export function getDocumentExpansionKeys(
   projectId: string,
   nodes: readonly WorkspaceTreeNode[],

@@ -2,6 +2,7 @@ import { useRef } from "react";
 import { type AccessibilityActionEvent, Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
 import { IconButton } from "@/ui/kit/controls/icon-button";
+import { currentItemProps } from "@/ui/kit/controls/selection-props";
 import { frameInWindow } from "@/ui/kit/frame-in-window";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -16,11 +17,11 @@ interface WorkspaceTreeNodeProps {
   readonly label: string;
   readonly icon: IconName;
   readonly badge?: string | undefined;
-  /** Only spoken. */
+  /** Only in the accessibility label. */
   readonly detail?: string | undefined;
   readonly depth?: number;
   readonly selected?: boolean;
-  /** Absent when there is nothing below to open. */
+  /** Undefined for a row that can't be expanded. */
   readonly expanded?: boolean | undefined;
   readonly disabled?: boolean;
   readonly ordering?: RowOrdering | undefined;
@@ -30,7 +31,7 @@ interface WorkspaceTreeNodeProps {
   readonly onRowLayout?: ((row: View) => void) | undefined;
 }
 
-/** How a row takes part in putting its group in order. */
+/** A row's reordering state and callbacks. */
 export interface RowOrdering {
   readonly locked: boolean;
   readonly canMoveUp: boolean;
@@ -41,7 +42,7 @@ export interface RowOrdering {
 
 export const ROW_ID_PREFIX = "workspace-tree-node-";
 const LONG_PRESS_MS = 350;
-/** Deeper rows line up with this level, or their names would have no room. */
+/** Deeper rows are not indented further, to leave space for their labels. */
 const DEEPEST_INDENT = 6;
 
 /** One row of the drawer's tree: a work, a group or a document. */
@@ -95,7 +96,7 @@ export function WorkspaceTreeNode({
         testID={`${ROW_ID_PREFIX}${projectId}-${nodeId}`}
         role="button"
         aria-label={[label, badge, detail].filter(Boolean).join("，")}
-        aria-selected={selected}
+        {...currentItemProps(selected)}
         aria-expanded={expanded}
         accessibilityHint={hintFor({ ordering, opensWork, expanded })}
         accessibilityActions={isInert ? [] : moveActions(ordering)}

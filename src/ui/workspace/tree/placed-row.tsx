@@ -13,33 +13,33 @@ interface PlacedRowProps extends Pick<TreeEvents, "onSelectNode" | "onOpenProjec
   readonly row: TreeRow;
   readonly selected: boolean;
   readonly disabled: boolean;
-  /** How far the author has carried the row from its place; absent for a row that lies there. */
-  readonly carriedBy: number | undefined;
+  /** The row's vertical offset while it is dragged; otherwise undefined. */
+  readonly dragOffset: number | undefined;
   readonly onToggle: (key: string) => void;
   readonly onLayout: TreeEvents["onCurrentDocumentLayout"];
-  /** Absent where nothing can be put in order. */
+  /** Undefined where rows can't be reordered. */
   readonly onMove: ((row: TreeRow, to: number) => Promise<void>) | undefined;
-  readonly onPickUp: (row: TreeRow, pageY: number) => void;
+  readonly onDragStart: (row: TreeRow, pageY: number) => void;
 }
 
-/** A row at its place in the tree, drawn anew only when it changes itself. */
+/** An absolutely positioned tree row; it re-renders only when its own props change. */
 export function PlacedRow({
   row,
   selected,
   disabled,
-  carriedBy,
+  dragOffset,
   onToggle,
   onSelectNode,
   onOpenProjectActions,
   onLayout,
   onMove,
-  onPickUp,
+  onDragStart,
 }: PlacedRowProps) {
   const styles = useStyles();
   const { id, project, node, depth, top, expansion, order } = row;
   const documentId = node?.document?.documentId;
 
-  /** A tap opens or closes what has something below, and selects anything else. */
+  /** A tap toggles a row that has children, and selects any other. */
   const press = () => {
     if (expansion) onToggle(expansion.key);
     else if (node) {
@@ -52,10 +52,10 @@ export function PlacedRow({
   const ordering: RowOrdering | undefined = order &&
     onMove && {
       locked: node?.orderLocked === true,
-      canMoveUp: canMoveTo(order.siblings, order.place, order.place - 1),
-      canMoveDown: canMoveTo(order.siblings, order.place, order.place + 1),
-      onMove: (step) => void onMove(row, order.place + step),
-      onLongPress: (pageY) => onPickUp(row, pageY),
+      canMoveUp: canMoveTo(order.siblings, order.index, order.index - 1),
+      canMoveDown: canMoveTo(order.siblings, order.index, order.index + 1),
+      onMove: (step) => void onMove(row, order.index + step),
+      onLongPress: (pageY) => onDragStart(row, pageY),
     };
 
   const shown = node
@@ -83,7 +83,7 @@ export function PlacedRow({
       style={[
         styles.place,
         { top },
-        carriedBy !== undefined && [styles.carried, { transform: [{ translateY: carriedBy }] }],
+        dragOffset !== undefined && [styles.dragged, { transform: [{ translateY: dragOffset }] }],
       ]}
     >
       <WorkspaceTreeNode
@@ -105,10 +105,10 @@ export function PlacedRow({
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     place: { position: "absolute", left: 0, right: 0 },
-    carried: {
+    dragged: {
       zIndex: 2,
-      left: spacing.lg, // the line that shows where it lands stays in sight beside it
-      margin: -1, // the border lies around the row
+      left: spacing.lg, // keeps the drop indicator visible beside it
+      margin: -1, // puts the border outside the row
       borderWidth: 1,
       borderColor: colors.primary,
       borderRadius: radii.sm,

@@ -7,9 +7,9 @@ export interface WorkspaceTreeProject {
   readonly id: string;
   readonly title: string;
   readonly workspaceType: WorkspaceType;
-  /** How many texts the work has; spoken, not drawn. */
+  /** The number of texts in the work; only in the accessibility label. */
   readonly detail?: string;
-  /** As the work has them: a novel has tens of thousands, and only those in view are looked at. */
+  /** The work's own nodes, not copied: a novel has tens of thousands. */
   readonly nodes: readonly WorkspaceTreeNode[];
 }
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import { landingPlace, reorderRequest } from "./reorder-rules";
+import { dropIndex, reorderRequest } from "./reorder-rules";
 
 /** One chapter for each letter; a capital one is recorded in the ledger. */
 function chapters(letters: string): readonly WorkspaceTreeNode[] {
@@ -56,6 +56,6 @@ test.each([
   [-1.1, 1],
   [9, 4],
   [-9, 0],
-])("a row carried %d rows down from place 2 of 5 lands at %i", (rowsDown, place) => {
-  expect(landingPlace(2, rowsDown, 5)).toBe(place);
+])("a row dragged %d rows down from index 2 of 5 lands at %i", (rowsDown, index) => {
+  expect(dropIndex(2, rowsDown, 5)).toBe(index);
 });

@@ -26,14 +26,17 @@ export function canMoveTo(siblings: Siblings, from: number, to: number): boolean
   return Boolean(node && neighbour && !node.orderLocked && !neighbour.orderLocked);
 }
 
-/** Where a row lands that was dragged this many rows down: beyond those whose middle it passed. */
-export function landingPlace(from: number, rowsDown: number, count: number): number {
+/**
+ * The index at which a row dragged `rowsDown` rows is dropped: past each row whose middle it
+ * crossed.
+ */
+export function dropIndex(from: number, rowsDown: number, count: number): number {
   const passed = Math.max(0, Math.ceil(Math.abs(rowsDown)) - 1);
   return Math.min(Math.max(from + Math.sign(rowsDown) * passed, 0), count - 1);
 }
 
 function moved(ids: readonly string[], from: number, to: number): string[] {
-  const order = ids.filter((_, place) => place !== from);
+  const order = ids.filter((_, index) => index !== from);
   order.splice(to, 0, ...ids.slice(from, from + 1));
   return order;
 }

@@ -14,7 +14,7 @@ interface WorkspaceResourceTreeProps extends TreeEvents {
   readonly projects: readonly WorkspaceTreeProject[];
   readonly currentProjectId?: string | undefined;
   readonly currentDocumentId?: string | undefined;
-  /** What has to stand open; whenever this changes, it is added to what the author has opened. */
+  /** Keys to expand; whenever they change, they are added to those the author has expanded. */
   readonly defaultExpandedKeys?: readonly string[];
   readonly disabled?: boolean;
   readonly createDisabled?: boolean;

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DragScrollController } from "./drag-scroll";
-import { type DrawnDrag, RowDrag } from "./row-drag";
+import { type DragState, RowDrag } from "./row-drag";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A list of 100 rows, scrolled to 100, in an area that begins at 50 and is 600 high. */
-function pickUpRow(place: number, pageY: number) {
-  let drawn: DrawnDrag | null = null;
+function startDrag(index: number, pageY: number) {
+  let state: DragState | null = null;
   let dragging = false;
   const dropped = vi.fn();
   const scroll = new DragScrollController({
@@ -22,7 +22,7 @@ function pickUpRow(place: number, pageY: number) {
   scroll.onContent(4400);
   scroll.onScroll(100);
   const drag = new RowDrag((next) => {
-    drawn = next;
+    state = next;
   });
   const siblings = Array.from({ length: 100 }, (_, n) => ({
     id: `${n}`,
@@ -32,31 +32,31 @@ function pickUpRow(place: number, pageY: number) {
     workspaceType: "long" as const,
     children: [],
   }));
-  const order = { siblings, place };
-  drag.begin({ rowId: `${place}`, order, pageY, scroll, onDrop: dropped });
-  return { drag, scroll, dropped, drawn: () => drawn, isDragging: () => dragging };
+  const order = { siblings, index };
+  drag.begin({ rowId: `${index}`, order, pageY, scroll, onDrop: dropped });
+  return { drag, scroll, dropped, state: () => state, isDragging: () => dragging };
 }
 
-test("a hand that rests at the edge scrolls the list until its end, and the row keeps pace", async () => {
-  const { drag, scroll, drawn, dropped, isDragging } = pickUpRow(5, 270);
+test("dragging at the edge auto-scrolls to the end of the list, and the row follows", async () => {
+  const { drag, scroll, state, dropped, isDragging } = startDrag(5, 270);
   drag.follow(70);
-  expect(scroll.offset).toBe(100); // where the area stands is not known yet
+  expect(scroll.offset).toBe(100); // the area has not been measured yet
   await vi.advanceTimersByTimeAsync(40);
-  expect([scroll.offset, drawn()?.shift]).toEqual([88, -212]);
+  expect([scroll.offset, state()?.shift]).toEqual([88, -212]);
   await vi.advanceTimersByTimeAsync(1000);
-  expect([scroll.offset, drawn()?.shift, drawn()?.to]).toEqual([0, -300, 0]);
+  expect([scroll.offset, state()?.shift, state()?.to]).toEqual([0, -300, 0]);
 
   drag.drop();
   expect(dropped.mock.calls).toEqual([[0]]);
-  expect([drawn(), isDragging(), vi.getTimerCount()]).toEqual([null, false, 0]);
+  expect([state(), isDragging(), vi.getTimerCount()]).toEqual([null, false, 0]);
 });
 
-test("a drag that is taken away moves nothing and lets the author scroll again", () => {
-  const { drag, dropped, drawn, isDragging } = pickUpRow(5, 270);
+test("a cancelled drag moves nothing and lets the author scroll again", () => {
+  const { drag, dropped, state, isDragging } = startDrag(5, 270);
   expect(isDragging()).toBe(true);
   drag.follow(400);
   drag.cancel();
   drag.drop();
   expect(dropped).not.toHaveBeenCalled();
-  expect([drawn(), isDragging(), vi.getTimerCount()]).toEqual([null, false, 0]);
+  expect([state(), isDragging(), vi.getTimerCount()]).toEqual([null, false, 0]);
 });

@@ -1,19 +1,19 @@
 import type { DragScrollController } from "./drag-scroll";
-import { landingPlace } from "./reorder-rules";
+import { dropIndex } from "./reorder-rules";
 import { NODE_ROW_HEIGHT, type RowOrder } from "./visible-rows";
 
-/** What is drawn of a drag. */
-export interface DrawnDrag {
+/** The state of a drag that the tree renders. */
+export interface DragState {
   readonly rowId: string;
   readonly siblings: RowOrder["siblings"];
   readonly from: number;
-  /** Where the row would land now. */
+  /** The index at which the row would be dropped now. */
   readonly to: number;
-  /** How far the row has been carried from its place. */
+  /** The row's vertical offset from its original position. */
   readonly shift: number;
 }
 
-interface PickedUpRow {
+interface DragStart {
   readonly rowId: string;
   readonly order: RowOrder;
   readonly pageY: number;
@@ -21,67 +21,67 @@ interface PickedUpRow {
   readonly onDrop: (to: number) => void;
 }
 
-interface HeldRow extends PickedUpRow {
+interface ActiveDrag extends DragStart {
   readonly startOffset: number;
   readonly timer: ReturnType<typeof setInterval>;
   /** Where the finger is now. */
   fingerY: number;
-  drawn: DrawnDrag;
+  state: DragState;
 }
 
 const TICK_MS = 40;
 
-/** One row in the author's hand, from the long press until it is let go. */
+/** The drag of one row, from the long press to the drop. */
 export class RowDrag {
-  private readonly draw: (drag: DrawnDrag | null) => void;
-  private held: HeldRow | null = null;
+  private readonly onChange: (drag: DragState | null) => void;
+  private active: ActiveDrag | null = null;
 
-  constructor(draw: (drag: DrawnDrag | null) => void) {
-    this.draw = draw;
+  constructor(onChange: (drag: DragState | null) => void) {
+    this.onChange = onChange;
   }
 
   get isActive(): boolean {
-    return this.held !== null;
+    return this.active !== null;
   }
 
-  begin(row: PickedUpRow): void {
+  begin(row: DragStart): void {
     this.cancel();
-    const { place, siblings } = row.order;
-    this.held = {
+    const { index, siblings } = row.order;
+    this.active = {
       ...row,
       startOffset: row.scroll?.begin() ?? 0,
-      // A finger that rests at an edge reports nothing, and the list scrolls on.
+      // A finger resting at an edge fires no events, but the list must keep scrolling.
       timer: setInterval(() => this.follow(), TICK_MS),
       fingerY: row.pageY,
-      drawn: { rowId: row.rowId, siblings, from: place, to: place, shift: 0 },
+      state: { rowId: row.rowId, siblings, from: index, to: index, shift: 0 },
     };
-    this.draw(this.held.drawn);
+    this.onChange(this.active.state);
   }
 
   follow(pageY?: number): void {
-    const { held } = this;
-    if (!held) return;
-    held.fingerY = pageY ?? held.fingerY;
-    const offset = held.scroll?.step(held.fingerY) ?? 0;
-    const shift = held.fingerY - held.pageY + offset - held.startOffset;
-    if (shift === held.drawn.shift) return;
-    const { place, siblings } = held.order;
-    const to = landingPlace(place, shift / NODE_ROW_HEIGHT, siblings.length);
-    held.drawn = { ...held.drawn, to, shift };
-    this.draw(held.drawn);
+    const { active } = this;
+    if (!active) return;
+    active.fingerY = pageY ?? active.fingerY;
+    const offset = active.scroll?.step(active.fingerY) ?? 0;
+    const shift = active.fingerY - active.pageY + offset - active.startOffset;
+    if (shift === active.state.shift) return;
+    const { index, siblings } = active.order;
+    const to = dropIndex(index, shift / NODE_ROW_HEIGHT, siblings.length);
+    active.state = { ...active.state, to, shift };
+    this.onChange(active.state);
   }
 
   drop(): void {
-    const { held } = this;
+    const { active } = this;
     this.cancel();
-    held?.onDrop(held.drawn.to);
+    active?.onDrop(active.state.to);
   }
 
   cancel(): void {
-    if (!this.held) return;
-    clearInterval(this.held.timer);
-    this.held.scroll?.end();
-    this.held = null;
-    this.draw(null);
+    if (!this.active) return;
+    clearInterval(this.active.timer);
+    this.active.scroll?.end();
+    this.active = null;
+    this.onChange(null);
   }
 }

@@ -5,7 +5,7 @@ import type { TreeEvents } from "./events";
 import { type ExpandedKeys, nodeMatchesDocument } from "./expansion";
 import { PlacedRow } from "./placed-row";
 import type { WorkspaceTreeProject } from "./projects";
-import type { DrawnDrag } from "./row-drag";
+import type { DragState } from "./row-drag";
 import { useListInput } from "./use-list-input";
 import { useReordering } from "./use-reordering";
 import { useVisibleSpan } from "./use-visible-span";
@@ -20,7 +20,7 @@ interface TreeRowsProps extends TreeEvents {
   readonly onToggle: (key: string) => void;
 }
 
-/** The open part of the tree, of which only the rows near the view are drawn. */
+/** The expanded part of the tree, virtualized. */
 export function TreeRows({
   projects,
   currentProjectId,
@@ -36,13 +36,13 @@ export function TreeRows({
 }: TreeRowsProps) {
   const styles = useStyles();
   const listRef = useRef<View>(null);
-  const { unsavedOrder, isInert, drag, drawnDrag, moveRow, pickUp } = useReordering({
+  const { unsavedOrder, isInert, drag, dragState, moveRow, startDrag } = useReordering({
     disabled,
     onReorderDocuments,
     onReorderBlocked,
   });
 
-  // By hand, since it matters: as long as these stay the same, no row is drawn anew by a drag.
+  // Memoized explicitly: with stable rows, a drag re-renders only the dragged one.
   const rows = useMemo(
     () => visibleRows(projects, expandedKeys, unsavedOrder),
     [projects, expandedKeys, unsavedOrder],
@@ -51,12 +51,12 @@ export function TreeRows({
     ({ node, project }) =>
       node && project.id === currentProjectId && nodeMatchesDocument(node, currentDocumentId),
   );
-  const held = drawnDrag && rows.find(({ id }) => id === drawnDrag.rowId);
+  const dragged = dragState && rows.find(({ id }) => id === dragState.rowId);
   const span = useVisibleSpan(listRef, current?.top);
-  const drawn = withRows(rowsBetween(rows, span), [current, held]);
+  const rendered = withRows(rowsBetween(rows, span), [current, dragged]);
 
-  // A drag belongs to the order on which it began.
-  const isOutdated = drawnDrag && (isInert || held?.order?.siblings !== drawnDrag.siblings);
+  // Cancel a drag when its group changes or the tree is disabled.
+  const isOutdated = dragState && (isInert || dragged?.order?.siblings !== dragState.siblings);
   useEffect(() => {
     if (isOutdated) drag.cancel();
   }, [drag, isOutdated]);
@@ -64,7 +64,7 @@ export function TreeRows({
 
   const listInput = useListInput(listRef, drag, (rowId, step) => {
     const row = rows.find(({ id }) => id === rowId);
-    if (row?.order) void moveRow(row, row.order.place + step);
+    if (row?.order) void moveRow(row, row.order.index + step);
   });
 
   return (
@@ -75,29 +75,29 @@ export function TreeRows({
       style={{ height: heightOf(rows) }}
       {...listInput}
     >
-      {drawn.map((row) => (
+      {rendered.map((row) => (
         <PlacedRow
           key={row.id}
           row={row}
           selected={row.node ? row === current : row.project.id === currentProjectId}
           disabled={isInert}
-          carriedBy={row === held ? drawnDrag?.shift : undefined}
+          dragOffset={row === dragged ? dragState?.shift : undefined}
           onToggle={onToggle}
           onSelectNode={onSelectNode}
           onOpenProjectActions={onOpenProjectActions}
           onLayout={row === current ? onCurrentDocumentLayout : undefined}
           onMove={onReorderDocuments && moveRow}
-          onPickUp={pickUp}
+          onDragStart={startDrag}
         />
       ))}
-      {held && drawnDrag && drawnDrag.to !== drawnDrag.from && (
-        <View style={[styles.landing, { top: landingLine(held, drawnDrag) }]} />
+      {dragged && dragState && dragState.to !== dragState.from && (
+        <View style={[styles.dropIndicator, { top: dropIndicatorTop(dragged, dragState) }]} />
       )}
     </View>
   );
 }
 
-/** Some rows are drawn wherever they are: the open document's, and the one in the author's hand. */
+/** Adds the rows that are rendered even out of view: the open document's and the dragged one. */
 function withRows(
   near: readonly TreeRow[],
   always: readonly (TreeRow | null | undefined)[],
@@ -106,15 +106,15 @@ function withRows(
   return far.length === 0 ? near : [...near, ...far].sort((a, b) => a.top - b.top);
 }
 
-/** The edge of the row whose place would be taken. */
-function landingLine(held: TreeRow, { from, to }: DrawnDrag): number {
+/** The position of the drop indicator. */
+function dropIndicatorTop(dragged: TreeRow, { from, to }: DragState): number {
   const rowsDown = to - from + (to > from ? 1 : 0);
-  return held.top + rowsDown * NODE_ROW_HEIGHT - 1;
+  return dragged.top + rowsDown * NODE_ROW_HEIGHT - 1;
 }
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    landing: {
+    dropIndicator: {
       position: "absolute",
       left: 0,
       right: 0,

@@ -12,13 +12,13 @@ import {
 interface WorkspaceTreeSectionProps {
   readonly label?: string;
   readonly children: ReactNode;
-  /** Stands beside the heading; without one, the button for a new work does. */
+  /** Shown beside the heading; defaults to the button for a new work. */
   readonly action?: ReactNode;
   readonly createDisabled?: boolean;
   readonly onCreateWorkspace?: ((request: WorkspaceCreateRequest) => void) | undefined;
 }
 
-/** A part of the drawer that folds away under its heading. */
+/** A collapsible section of the drawer. */
 export function WorkspaceTreeSection({
   label = "创作空间",
   children,

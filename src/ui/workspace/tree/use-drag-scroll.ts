@@ -1,5 +1,6 @@
 import { type RefObject, useState } from "react";
 import type { ScrollView, View } from "react-native";
+import { frameInWindow } from "@/ui/kit/frame-in-window";
 import { DragScrollController } from "./drag-scroll";
 
 interface DragScroll {
@@ -12,7 +13,7 @@ interface DragScroll {
   readonly onContent: (height: number) => void;
 }
 
-/** Joins a scroll view, and the one view that holds its content, with the trees inside them. */
+/** Connects a scroll view and its content view to the trees inside them. */
 export function useDragScroll(
   scrollRef: RefObject<ScrollView | null>,
   contentRef: RefObject<View | null>,
@@ -26,7 +27,7 @@ export function useDragScroll(
         measure: () =>
           new Promise((resolve) => {
             const view = scrollRef.current?.getNativeScrollRef();
-            view?.measureInWindow((_x, y, _width, height) => resolve({ y, height }));
+            if (view) resolve(frameInWindow(view));
           }),
         topInContent: (view) =>
           new Promise((resolve) => {

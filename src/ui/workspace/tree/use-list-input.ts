@@ -6,8 +6,8 @@ import type { RowDrag } from "./row-drag";
 export type MoveRow = (rowId: string, step: -1 | 1) => void;
 
 /**
- * Lets the list around the rows lead a drag. Once a long press has begun one, the list takes the
- * finger from the row and gives it to nobody else.
+ * The list's touch handlers. Once a long press has started a drag, the list takes over the
+ * responder from the row and doesn't release it.
  */
 export function useListInput(
   _list: RefObject<View | null>,
@@ -22,7 +22,7 @@ export function useListInput(
     onResponderMove: follow,
     onResponderRelease: () => drag.drop(),
     onResponderTerminate: () => drag.cancel(),
-    // A finger that never moved still belongs to its row.
+    // Without a move, the row is still the responder, so `onResponderRelease` doesn't fire.
     onTouchEnd: () => drag.drop(),
     onTouchCancel: () => drag.cancel(),
   };

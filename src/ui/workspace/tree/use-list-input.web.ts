@@ -5,7 +5,7 @@ import type { RowDrag } from "./row-drag";
 import type { MoveRow } from "./use-list-input";
 import { ARROW_STEPS, walkByKey } from "./walk-by-key";
 
-/** Mouse, finger and keys in a browser, where a scrolling page would take the finger away. */
+/** Pointer and keyboard input in a browser, where page scrolling would cancel a touch drag. */
 export function useListInput(
   listRef: RefObject<View | null>,
   drag: RowDrag,
@@ -17,11 +17,11 @@ export function useListInput(
     const listening = new AbortController();
     const { signal } = listening;
 
-    const keepPageStill = (event: TouchEvent) => {
+    const preventScrolling = (event: TouchEvent) => {
       if (drag.isActive) event.preventDefault();
     };
-    // Has to be there before the finger is, or the browser scrolls without asking.
-    list.addEventListener("touchmove", keepPageStill, { passive: false, signal });
+    // Must be registered before the touch starts, or it can't prevent scrolling.
+    list.addEventListener("touchmove", preventScrolling, { passive: false, signal });
     window.addEventListener("pointermove", ({ clientY }) => drag.follow(clientY), { signal });
     window.addEventListener("pointerup", () => drag.drop(), { signal });
     window.addEventListener("pointercancel", () => drag.cancel(), { signal });
@@ -29,7 +29,7 @@ export function useListInput(
     return () => listening.abort();
   }, [listRef, drag]);
 
-  // A row can't hold the focus while its move is saved, and has it back after that.
+  // A row is disabled while its move is saved, which blurs it; refocus it afterwards.
   const movedRow = useRef<HTMLElement>(null);
   useEffect(() => {
     if (!movedRow.current || movedRow.current.matches(":disabled")) return;

@@ -21,7 +21,7 @@ const labels = (rows: readonly TreeRow[]) =>
 const places = (rows: readonly TreeRow[]) =>
   rows.flatMap(({ node, order }) => (order ? [node?.document?.documentId] : []));
 
-test("only what stands open has rows, one below the other", () => {
+test("only expanded nodes have child rows, one below the other", () => {
   expect(labels(visibleRows(works, new Set()))).toEqual(["守塔人"]);
   const rows = visibleRows(works, atChapter("file_chapter_6:body"));
   expect(labels(rows).slice(0, 5)).toEqual(["守塔人", "世界观", "人物设计", "剧情设计", "正文"]);
@@ -29,7 +29,7 @@ test("only what stands open has rows, one below the other", () => {
   expect(places(rows)).toEqual(["file_chapter_6:body", "file_chapter_7:body"]);
 });
 
-test("the rows of a stretch are those that reach into it", () => {
+test("the rows of a range are those that overlap it", () => {
   const rows = visibleRows(works, atChapter("file_chapter_1:body"));
   const [first, second, third] = rows;
   if (!first || !second || !third) throw new Error("The work is closed.");

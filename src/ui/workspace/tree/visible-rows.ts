@@ -4,7 +4,7 @@ import { control } from "@/ui/theme/design-tokens";
 import { type ExpandedKeys, getNodeExpansionKey, getProjectExpansionKey } from "./expansion";
 import type { WorkspaceTreeProject } from "./projects";
 
-/** Every row has a known height, so that the place of each is known without drawing it. */
+/** Row heights are fixed, so that positions are known without rendering. */
 export const NODE_ROW_HEIGHT = control.minimumTouchTarget;
 export const PROJECT_ROW_HEIGHT = 48;
 
@@ -16,23 +16,23 @@ export interface TreeRow {
   readonly depth: number;
   readonly top: number;
   readonly height: number;
-  /** Absent when there is nothing below to open. */
+  /** Undefined for a row that can't be expanded. */
   readonly expansion?: { readonly key: string; readonly expanded: boolean } | undefined;
-  /** For the rows that the author may put in another order. */
+  /** Set for rows that can be reordered. */
   readonly order?: RowOrder | undefined;
 }
 
 export interface RowOrder {
   readonly siblings: readonly WorkspaceTreeNode[];
-  readonly place: number;
+  readonly index: number;
 }
 
-/** An order that is being saved. Only within a work do the ids of documents tell its group. */
+/** An order that is being saved. Document ids are unique only within a work. */
 export interface UnsavedOrder extends ReorderRequest {
   readonly projectId: string;
 }
 
-/** The rows of all that stands open, from top to bottom; nothing below a closed one is read. */
+/** Flattens the expanded part of the tree; collapsed subtrees are not visited. */
 export function visibleRows(
   projects: readonly WorkspaceTreeProject[],
   expanded: ExpandedKeys,
@@ -55,10 +55,10 @@ export function visibleRows(
   ) => {
     const mayBeUnsaved = canReorder && unsavedOrder?.projectId === project.id;
     const siblings = mayBeUnsaved ? inUnsavedOrder(nodes, unsavedOrder) : nodes;
-    siblings.forEach((node, place) => {
+    siblings.forEach((node, index) => {
       const { id, children, reorderableChildren = false } = node;
       const expansion = expansionOf(children, () => getNodeExpansionKey(project.id, id));
-      const order = canReorder ? { siblings, place } : undefined;
+      const order = canReorder ? { siblings, index } : undefined;
       rows.push({ id, project, node, depth, top, height: NODE_ROW_HEIGHT, expansion, order });
       top += NODE_ROW_HEIGHT;
       if (expansion?.expanded) {
@@ -77,7 +77,7 @@ export function visibleRows(
   return rows;
 }
 
-/** Shows a moved chapter in its new place while that is being saved. */
+/** Applies the order optimistically while it is being saved. */
 function inUnsavedOrder(
   nodes: readonly WorkspaceTreeNode[],
   unsaved: ReorderRequest,
@@ -92,7 +92,7 @@ export function heightOf(rows: readonly TreeRow[]): number {
   return last ? last.top + last.height : 0;
 }
 
-/** The rows that reach into a part of the tree, found by halving. */
+/** The rows that overlap a vertical range, by binary search. */
 export function rowsBetween(
   rows: readonly TreeRow[],
   { top, bottom }: { readonly top: number; readonly bottom: number },
@@ -103,13 +103,13 @@ export function rowsBetween(
   );
 }
 
-/** The first index from which on the condition holds. */
-function firstIndex(rows: readonly TreeRow[], holds: (row: TreeRow) => boolean): number {
+/** The first index at which a monotonic predicate is true. */
+function firstIndex(rows: readonly TreeRow[], predicate: (row: TreeRow) => boolean): number {
   let [low, high] = [0, rows.length];
   while (low < high) {
     const middle = (low + high) >> 1;
     const row = rows[middle];
-    if (row && holds(row)) high = middle;
+    if (row && predicate(row)) high = middle;
     else low = middle + 1;
   }
   return low;

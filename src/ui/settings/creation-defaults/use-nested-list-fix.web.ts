@@ -2,11 +2,11 @@ import { type RefObject, useEffect } from "react";
 import type { FlatList } from "react-native";
 
 /**
- * Lists inside a list draw what is near the view, and measure where they begin whenever they grow.
- * In a browser they take that from the visible edge, and once scrolled they draw the wrong entries:
- * this gives them the edge of the content.
+ * A nested FlatList measures its offset in the outer list whenever it grows. react-native-web
+ * measures from the visible edge, so after scrolling the wrong entries are rendered. This makes it
+ * measure from the top of the content.
  */
-export function useListsInside(list: RefObject<FlatList | null>): void {
+export function useNestedListFix(list: RefObject<FlatList | null>): void {
   useEffect(() => {
     const scroll: unknown = list.current?.getNativeScrollRef();
     if (!(scroll instanceof HTMLElement) || "getScrollRef" in scroll) return;

@@ -1,0 +1,70 @@
+import type { ReactNode } from "react";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
+import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import { ModalLayer } from "./layer";
+
+interface DialogCardProps {
+  readonly title: string;
+  /** The title, unless given. */
+  readonly accessibilityLabel?: string | undefined;
+  /** The body; it scrolls between the title and the actions. */
+  readonly children: ReactNode;
+  readonly actions: ReactNode;
+  /** The accessibility label of the backdrop. */
+  readonly closeLabel: string;
+  readonly maxWidth?: number | undefined;
+  readonly onClose: () => void;
+}
+
+/** The centred card that every confirmation and small form is built on. */
+export function DialogCard({
+  title,
+  accessibilityLabel = title,
+  children,
+  actions,
+  closeLabel,
+  maxWidth = 360,
+  onClose,
+}: DialogCardProps) {
+  const styles = useDialogStyles();
+  return (
+    <ModalLayer label={accessibilityLabel} closeLabel={closeLabel} onClose={onClose}>
+      <View style={[styles.dialog, { maxWidth }]}>
+        <Text role="heading" style={styles.title}>
+          {title}
+        </Text>
+        <ScrollView
+          keyboardShouldPersistTaps="handled"
+          style={styles.scroll}
+          contentContainerStyle={styles.content}
+        >
+          {children}
+        </ScrollView>
+        {actions}
+      </View>
+    </ModalLayer>
+  );
+}
+
+export const useDialogStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    dialog: {
+      width: "100%",
+      maxHeight: "100%",
+      alignSelf: "center",
+      gap: spacing.md,
+      padding: spacing.xl,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      borderRadius: radii.lg,
+      backgroundColor: colors.surface,
+    },
+    title: { ...typography.title, color: colors.ink },
+    scroll: { flexGrow: 0 },
+    content: { gap: spacing.md },
+    description: { ...typography.caption, lineHeight: 19, color: colors.muted },
+    dangerText: { ...typography.caption, lineHeight: 19, color: colors.danger },
+    help: { ...typography.micro, fontWeight: "400", lineHeight: 17, color: colors.faint },
+  }),
+);
