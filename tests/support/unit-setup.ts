@@ -1,6 +1,7 @@
 // The unit tests run the app's code with only what the phone's engine has, plus our polyfills.
 import { removeWhatThePhoneLacks } from "./phone-engine";
 
+Object.assign(globalThis, { __DEV__: true }); // freezes parsed records, as a development build does
 removeWhatThePhoneLacks();
 await import("@/platform/polyfills");
 

@@ -45,6 +45,13 @@ test("a failure without any message is told like every unknown one", () => {
   expect(toAppError(failure)).toEqual({ code: "unknown", message: "发生未知错误，请重试。" });
 });
 
+test("a wrapped failure keeps its cause, outside the detail that is shown and stored", () => {
+  const cause = new Error("EIO");
+  const wrapped = wrapStorageError(cause, FALLBACK);
+  expect(wrapped.cause).toBe(cause);
+  expect(wrapped.detail).toEqual({ code: "storage", message: FALLBACK });
+});
+
 test("a known failure stays what it is", () => {
   const failure = new QuillmereError("server", "服务不可用。", 503);
   expect(toAppError(failure)).toEqual({ code: "server", message: "服务不可用。", status: 503 });

@@ -27,32 +27,42 @@ export const appErrorSchema = v.strictObject({
   status: v.exactOptional(v.pipe(v.number(), v.integer())),
 });
 
+export interface QuillmereErrorOptions {
+  readonly status?: number;
+  readonly cause?: unknown;
+}
+
 /** A known refusal or failure, with the text that the author will read. */
 export class QuillmereError extends Error {
   override readonly name: string = "QuillmereError";
   readonly detail: AppError;
 
-  constructor(code: AppErrorCode, message: string, status?: number) {
-    super(message);
+  /** The third argument is an HTTP status, or options with a status and a cause. */
+  constructor(code: AppErrorCode, message: string, options: number | QuillmereErrorOptions = {}) {
+    const { status, ...errorOptions }: QuillmereErrorOptions =
+      typeof options === "number" ? { status: options } : options;
+    super(message, errorOptions);
     this.detail = Object.freeze(
       status === undefined ? { code, message } : { code, message, status },
     );
   }
 }
 
-/** What the author is told of any failure at all. */
+/** Converts any failure to the error shown to the author. */
 export function toAppError(failure: unknown): AppError {
   if (failure instanceof QuillmereError) return failure.detail;
   return storageError(failure) ?? { code: "unknown", message: "发生未知错误，请重试。" };
 }
 
-/** Turns a failure of a storage step into one that names the step, unless it says more itself. */
+/** Wraps a storage failure. `fallback` is the message if the failure has none fit to show. */
 export function wrapStorageError(failure: unknown, fallback: string): QuillmereError {
   if (failure instanceof QuillmereError) return failure;
-  return new QuillmereError("storage", storageError(failure)?.message ?? fallback);
+  return new QuillmereError("storage", storageError(failure)?.message ?? fallback, {
+    cause: failure,
+  });
 }
 
-// By name, since the classes belong to the rooms above.
+// Matched by name, because domain/core cannot import the storage layer's classes.
 const MESSAGE_BY_KIND = new Map([
   ["UnsafeWorkspacePathError", "本地工作区文件路径无效。"],
   ["SchemaValidationError", "本地工作区数据无法读取，请重试。"],
@@ -69,12 +79,12 @@ const CONFIDENTIAL =
 
 function storageError(failure: unknown): AppError | undefined {
   if (!(failure instanceof Error)) return undefined;
-  const message = MESSAGE_BY_KIND.get(failure.name) ?? forTheAuthor(failure.message);
+  const message = MESSAGE_BY_KIND.get(failure.name) ?? displayableMessage(failure.message);
   return message === undefined ? undefined : { code: "storage", message };
 }
 
 /** Not every error has a message. */
-function forTheAuthor(message: unknown): string | undefined {
+function displayableMessage(message: unknown): string | undefined {
   if (typeof message !== "string") return undefined;
   return STORAGE_WORDS.test(message) && !CONFIDENTIAL.test(message) ? message.trim() : undefined;
 }

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { freezeInDevelopment } from "./freeze";
 
 /** Names one place in a record: field names and list positions from the record's root. */
 export type IssuePath = readonly (string | number)[];
@@ -9,7 +10,7 @@ export interface ValidationIssue {
   readonly message: string;
 }
 
-/** The one failure of every parse: all broken rules, in the order in which they stand. */
+/** Thrown by every failed parse, with all issues in the order of the schema. */
 export class SchemaValidationError extends Error {
   override readonly name = "SchemaValidationError";
 
@@ -20,10 +21,10 @@ export class SchemaValidationError extends Error {
 
 export type Schema<T> = v.GenericSchema<unknown, T>;
 
-/** A record that nobody changes in place, down to its lists. */
+/** Deeply readonly. */
 export type Immutable<T> = T extends object ? { readonly [K in keyof T]: Immutable<T[K]> } : T;
 
-/** What a schema gives, as everybody but its parser sees it. */
+/** The readonly output type of a schema. */
 export type RecordOf<S extends v.GenericSchema> = Immutable<v.InferOutput<S>>;
 
 export type ParseResult<T> =
@@ -39,13 +40,16 @@ export function parse<T>(schema: Schema<T>, value: unknown): T {
 
 export function safeParse<T>(schema: Schema<T>, value: unknown): ParseResult<T> {
   const result = v.safeParse(schema, value);
-  if (result.success) return { success: true, output: result.output };
-  return { success: false, error: new SchemaValidationError(result.issues.map(validationIssue)) };
+  if (!result.success) {
+    return { success: false, error: new SchemaValidationError(result.issues.map(validationIssue)) };
+  }
+  freezeInDevelopment(result.output);
+  return { success: true, output: result.output };
 }
 
 /**
- * Reads a stored record by the first form that it fits, of those in which it was ever written. When
- * it fits none, the last of them, the oldest, says what is wrong.
+ * Parses a stored record with the first schema that fits, newest version first. When none fits, the
+ * oldest one's error is thrown.
  */
 export function parseStored<T>(
   [newest, ...older]: readonly [Schema<T>, ...Schema<T>[]],
@@ -61,9 +65,8 @@ export function parseStored<T>(
 export type ReportIssue = (path: IssuePath, message: string) => void;
 
 /**
- * Rules across the fields of a record, checked once each field has its right type. All of them
- * report into one list, so that a reader sees everything that is wrong at once. They are told
- * whether anything was reported before them.
+ * Cross-field rules, checked once each field has its type. All report into one list of issues;
+ * `soundSoFar` is false when an earlier check has reported one.
  */
 export function rules<T>(
   check: (record: T, report: ReportIssue, soundSoFar: boolean) => void,
@@ -87,7 +90,7 @@ function issueText({ path, message }: ValidationIssue): string {
   return path.length === 0 ? message : `${path.join(".")}: ${message}`;
 }
 
-/** Rules of our own, in the words of the library. */
+/** valibot's issue types for custom rules. */
 const CUSTOM_RULES = new Set(["raw_check", "check", "guard", "raw_transform"]);
 
 function validationIssue(issue: v.BaseIssue<unknown>): ValidationIssue {
@@ -98,7 +101,7 @@ function validationIssue(issue: v.BaseIssue<unknown>): ValidationIssue {
   };
 }
 
-// The library wants the values along the way too; nobody reads them, the keys are what counts.
+// valibot's path items need a value too; only the keys are read.
 function pathItem(input: unknown, key: string | number): v.IssuePathItem {
   return { type: "unknown", origin: "value", input, key, value: undefined };
 }

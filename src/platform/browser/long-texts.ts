@@ -1,3 +1,4 @@
+import { LruCache } from "@/domain/core/lru-cache";
 import { piecesOf } from "@/platform/browser/text-pieces";
 import { LONG_TEXT_INDEX, resultOf } from "@/platform/browser/workspace-database";
 
@@ -17,15 +18,16 @@ const MAX_CACHED_PIECES = 200;
  * index of a large novel has 30 MB: a change of it writes a few pieces, and a move none.
  */
 export class LongTexts {
-  /** An LRU cache of pieces read from the database, by key. Pieces never change, so an entry is
+  /**
+   * Pieces read from the database, by key. Pieces never change, so an entry is
    * dropped only on eviction or with its piece. Written pieces enter it when they are read back.
    */
-  private readonly cache = new Map<string, string>();
+  private readonly cache = new LruCache<string>(MAX_CACHED_PIECES);
 
   async put(store: IDBObjectStore, text: string): Promise<LongText> {
     const keyOfPiece = new Map<string | undefined, string>();
     // Keys are read inside this transaction, since a cached piece may have been deleted.
-    for (const key of await keysOfPieces(store)) keyOfPiece.set(this.cache.get(key), key);
+    for (const key of await keysOfPieces(store)) keyOfPiece.set(this.cache.peek(key), key);
     return {
       pieces: piecesOf(text).map((piece) => keyOfPiece.get(piece) ?? putPiece(store, piece)),
     };
@@ -51,12 +53,7 @@ export class LongTexts {
   private async readPiece(store: IDBObjectStore, key: string): Promise<string> {
     const piece: unknown = this.cache.get(key) ?? (await resultOf(store.get(key)));
     if (typeof piece !== "string") throw new Error(`A piece of a long text is gone: ${key}`);
-    this.cache.delete(key); // marks it as most recently used
-    this.cache.set(key, piece);
-    for (const oldest of this.cache.keys()) {
-      if (this.cache.size <= MAX_CACHED_PIECES) break;
-      this.cache.delete(oldest);
-    }
+    this.cache.put(key, piece);
     return piece;
   }
 }

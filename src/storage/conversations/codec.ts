@@ -6,6 +6,7 @@ import {
 } from "@/domain/conversation/conversation";
 import { activeConversationSession } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
+import { LruCache } from "@/domain/core/lru-cache";
 import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./blob-store";
 import type { ConversationBlobNode, ConversationBlobReference } from "./blobs";
@@ -17,7 +18,6 @@ import {
 } from "./files";
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
-import { WeightedCache } from "./weighted-cache";
 
 interface StoredSession extends Stored<ConversationSession> {
   readonly messages: readonly StoredMessage[];
@@ -28,7 +28,7 @@ export interface StoredConversation extends Stored<Conversation> {
   readonly sessions: readonly StoredSession[];
 }
 
-/** Takes a conversation apart into an index, sessions and messages, and puts it together again. */
+/** Encodes a conversation as an index, sessions and messages, and decodes it. */
 export class ConversationCodec {
   private readonly blobs: ConversationBlobStore;
   private readonly messages: ConversationMessageCodec;
@@ -39,7 +39,7 @@ export class ConversationCodec {
     this.messages = new ConversationMessageCodec(blobs);
   }
 
-  /** Writes what differs from the published conversation, of which every file is in its place. */
+  /** Writes only what differs from the stored conversation, whose files are known to exist. */
   async write(
     conversation: Conversation,
     published?: StoredConversation,
@@ -109,7 +109,7 @@ export class ConversationCodec {
         this.messages.recall(message, inPlace) ?? (await this.messages.write(message, inPlace)),
       );
     }
-    // The messages are ours and sound: only what stands beside them is checked.
+    // The messages are already validated; only the other fields are checked.
     const shell = parse(storedConversationSessionSchema, {
       ...session,
       schemaVersion: 1,
@@ -119,7 +119,7 @@ export class ConversationCodec {
     const text = JSON.stringify({ ...shell, messages: entries });
     const nodes = new Set<string>();
     const reference = await this.blobs.put(text, nodes, published?.nodes);
-    return this.remember(
+    return this.addToCache(
       { record: sessionOf(shell, messages), reference, nodes, messages },
       session,
     );
@@ -132,16 +132,16 @@ export class ConversationCodec {
     const nodes = new Set<string>();
     const text = await this.blobs.read(reference, cache, nodes);
     const stored = parse(storedConversationSessionSchema, JSON.parse(text));
-    // Side by side: a chat has thousands of them, and the device answers each for itself.
+    // Read concurrently, since a chat has thousands of messages.
     const messages = await Promise.all(
       stored.messages.map(async (entry) =>
         sameId(entry.id, await this.messages.read(entry.reference, cache)),
       ),
     );
-    return this.remember({ record: sessionOf(stored, messages), reference, nodes, messages });
+    return this.addToCache({ record: sessionOf(stored, messages), reference, nodes, messages });
   }
 
-  private remember(stored: StoredSession, source = stored.record): StoredSession {
+  private addToCache(stored: StoredSession, source = stored.record): StoredSession {
     this.known.set(stored.record, stored);
     this.known.set(source, stored);
     return stored;
@@ -177,9 +177,9 @@ function sameId<T extends Stored<{ readonly id: string }>>(id: string, stored: T
   return stored;
 }
 
-/** What several messages of one reading share, such as a reply and the step that it came from. */
+/** A cache for one read, of texts that messages share, such as a reply and its last step. */
 function nodeCache(): BlobNodeCache {
-  const nodes = new WeightedCache<ConversationBlobNode>(4_194_304);
+  const nodes = new LruCache<ConversationBlobNode>(4_194_304);
   return {
     get: (path) => nodes.get(path),
     put: (path, node, fileLength) => nodes.put(path, node, 4 * fileLength + 2 * path.length + 256),

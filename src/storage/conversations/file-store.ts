@@ -1,6 +1,7 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
+import { LruCache } from "@/domain/core/lru-cache";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import {
   assertFileTreeEntry,
@@ -29,10 +30,9 @@ import { manifestIn, manifestTextOf } from "./manifest";
 import { NodeDigests } from "./node-digests";
 import { unreadableConversation } from "./unreadable-conversation";
 import { conversationWeight } from "./weight";
-import { WeightedCache } from "./weighted-cache";
 
-/** How much of opened conversations stays in memory, in UTF-16 units or about that. */
-const REMEMBERED_WEIGHT = 4_000_000;
+/** The cache's budget for opened conversations, in about UTF-16 units. */
+const CACHE_BUDGET = 4_000_000;
 
 export interface ConversationFile {
   readonly raw: string;
@@ -42,34 +42,33 @@ export interface ConversationFile {
 }
 
 export interface ConversationWriting {
-  /** Removes what the conversation no longer needs, once nothing in it is under way. */
+  /** Collects unreferenced blobs, once nothing in the conversation is running. */
   readonly collectGarbage?: boolean;
   /** Leaves that to a later collection. */
   readonly maintenance?: boolean;
 }
 
-/** For whoever collects the garbage next, and wants to hear of a failure. */
+/** For a caller that collects the garbage itself, to get its failure. */
 export const WITHOUT_COLLECTION: ConversationWriting = { collectGarbage: false, maintenance: true };
 
 /**
- * Keeps conversations as small files of their pieces, so that a save writes only what has changed.
- * The conversation file itself names the index of the pieces and is written last.
- *
- * Callers do one thing at a time with each conversation.
+ * Stores conversations as small blob files, so that a save writes only what has changed. The
+ * conversation file names their index and is written last. Callers hold the conversation's lock.
  */
 export class ConversationFileStore {
   private readonly backend: FileTreeBackend;
   private readonly writer: AtomicFileWriter;
   private readonly digests = new NodeDigests();
   private readonly folders = new Map<string, ConversationFolder>();
-  private readonly remembered = new WeightedCache<Remembered>(REMEMBERED_WEIGHT);
+  /** By path. An entry is valid while the manifest's text is unchanged. */
+  private readonly cache = new LruCache<CachedConversation>(CACHE_BUDGET);
 
   constructor(options: { backend: FileTreeBackend; writer: AtomicFileWriter }) {
     this.backend = options.backend;
     this.writer = options.writer;
   }
 
-  /** `text` is what the file holds, for whoever has read it. */
+  /** `text` is the file's content, if the caller has already read it. */
   async read(path: string, text?: string): Promise<ConversationFile> {
     const raw = text ?? (await this.backend.read(path));
     const stored = await this.open(path, raw);
@@ -77,10 +76,12 @@ export class ConversationFileStore {
     return { raw, conversation: migrateStoredConversation(JSON.parse(raw)), segmented: false };
   }
 
-  /** Writes all but the conversation file, which holds the conversation once it has the text `raw`. */
+  /**
+   * Writes the blobs only. Writing `raw` to the conversation file then commits the conversation.
+   */
   async prepare(path: string, conversation: Conversation): Promise<ConversationFile> {
     const { raw, stored } = await this.writePieces(path, conversation, true);
-    this.remember(path, { raw, stored });
+    this.putInCache(path, { raw, stored });
     return { raw, conversation: stored.record, segmented: true };
   }
 
@@ -91,13 +92,13 @@ export class ConversationFileStore {
     { collectGarbage = true, maintenance = false }: ConversationWriting = {},
   ): Promise<Conversation> {
     const written = await this.writePieces(path, conversation, collectGarbage || maintenance);
-    await this.writer.write(path, written.raw); // from here on the new conversation holds
-    this.remember(path, written);
+    await this.writer.write(path, written.raw); // commit point
+    this.putInCache(path, written);
     if (collectGarbage) await this.collectGarbage(path);
     return written.stored.record;
   }
 
-  /** Removes the pieces that nothing needs. Gives what the author should know, or nothing. */
+  /** Deletes unreferenced blobs, and returns warnings for the author. */
   async collectGarbage(path: string): Promise<readonly string[]> {
     const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
     try {
@@ -140,8 +141,8 @@ export class ConversationFileStore {
   }
 
   /**
-   * Whether nothing was cut off when the conversation was last in use. As long as a reply grows, the
-   * maintenance marker lies there, so nobody has to open thousands of messages to find out.
+   * Whether no run was interrupted. The maintenance marker exists while a reply grows, so this
+   * needs no message to be read.
    */
   async isSettled(path: string): Promise<boolean> {
     if (!(await this.backend.exists(path))) return false;
@@ -153,12 +154,12 @@ export class ConversationFileStore {
     path: string,
     conversation: Conversation,
     maintenance: boolean,
-  ): Promise<Remembered> {
+  ): Promise<CachedConversation> {
     const current = (await this.backend.exists(path)) ? await this.backend.read(path) : undefined;
     const isOlder = current !== undefined && manifestIn(current) === undefined;
     if (maintenance || hasUnfinishedWork(conversation)) await this.mark(path);
     if (isOlder) await this.archive(path, current);
-    // Nothing is built upon a damaged conversation: then every piece is written, or compared.
+    // A damaged conversation is no base for a diff: then every blob is written or compared.
     const published =
       current === undefined ? undefined : await this.open(path, current).catch(() => undefined);
     const stored = await this.folder(path).codec.write(conversation, published);
@@ -167,23 +168,23 @@ export class ConversationFileStore {
 
   /** Nothing when the text is no manifest, but a conversation of an earlier edition. */
   private async open(path: string, raw: string): Promise<StoredConversation | undefined> {
-    const remembered = this.remembered.get(path);
-    if (remembered?.raw === raw) return remembered.stored;
+    const cached = this.cache.get(path);
+    if (cached?.raw === raw) return cached.stored;
     const manifest = manifestIn(raw);
     if (manifest === undefined) return undefined;
     try {
       const stored = await this.folder(path).codec.read(manifest.index);
-      this.remember(path, { raw, stored });
+      this.putInCache(path, { raw, stored });
       return stored;
-    } catch {
-      throw unreadableConversation();
+    } catch (cause) {
+      throw unreadableConversation(cause);
     }
   }
 
-  private remember(path: string, remembered: Remembered): void {
-    const weight = conversationWeight(remembered.stored.record);
-    // The conversation that was used last stays, however long it is.
-    this.remembered.put(path, remembered, Math.min(weight, REMEMBERED_WEIGHT));
+  private putInCache(path: string, cached: CachedConversation): void {
+    const weight = conversationWeight(cached.stored.record);
+    // The most recently used conversation stays cached, even when it exceeds the budget.
+    this.cache.put(path, cached, Math.min(weight, CACHE_BUDGET));
   }
 
   private async mark(path: string): Promise<void> {
@@ -233,8 +234,8 @@ export class ConversationFileStore {
   }
 }
 
-interface Remembered {
-  /** The text of the conversation file that leads to it. */
+interface CachedConversation {
+  /** The text of the conversation file. */
   readonly raw: string;
   readonly stored: StoredConversation;
 }

@@ -1,10 +1,10 @@
+import { LruCache } from "@/domain/core/lru-cache";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { CONVERSATION_BLOB_MAX_NODE_BYTES } from "./blobs";
-import { WeightedCache } from "./weighted-cache";
 
-/** Digests the texts of nodes, and knows them again: a text that grows keeps nearly all of its nodes. */
+/** Caches the digests of node texts, since a growing text keeps nearly all of its nodes. */
 export class NodeDigests {
-  private readonly known = new WeightedCache<string>(2_097_152);
+  private readonly known = new LruCache<string>(2_097_152);
 
   of(nodeText: string): string {
     const known = this.known.get(nodeText);
@@ -16,7 +16,7 @@ export class NodeDigests {
 }
 
 function digestOf(nodeText: string): string {
-  // Asked first: encoding a huge damaged file would take all memory.
+  // Checked first: encoding a huge damaged file would exhaust the memory.
   if (nodeText.length > CONVERSATION_BLOB_MAX_NODE_BYTES) throw new Error("The node is too large.");
   const bytes = utf8Encode(nodeText);
   if (bytes.length > CONVERSATION_BLOB_MAX_NODE_BYTES) throw new Error("The node is too large.");

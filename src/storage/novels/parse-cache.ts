@@ -1,3 +1,4 @@
+import { LruCache } from "@/domain/core/lru-cache";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 
@@ -21,33 +22,27 @@ export interface KnownLongProject {
 const USUAL_CAPACITY = 4;
 const MAX_CAPACITY = 32;
 
-/** The novels last used, by their folders, so that unchanged files are not read and parsed again. */
+/**
+ * Parsed novels by folder, so that unchanged files are not read and parsed again. An entry is valid
+ * while the versions of its manifest and index match the files'.
+ */
 export class LongProjectParseCache {
-  /** The one not used for longest comes first. */
-  private readonly novels = new Map<string, KnownLongProject>();
-  private capacity = USUAL_CAPACITY;
+  private readonly novels = new LruCache<KnownLongProject>(USUAL_CAPACITY);
 
   has(root: string): boolean {
-    return this.novels.has(root);
+    return this.novels.peek(root) !== undefined;
   }
 
   get(root: string): KnownLongProject | undefined {
-    const known = this.novels.get(root);
-    if (known) this.set(root, known);
-    return known;
+    return this.novels.get(root);
   }
 
-  set(root: string, known: KnownLongProject): void {
-    this.novels.delete(root);
-    this.novels.set(root, known);
-    for (const oldest of this.novels.keys()) {
-      if (this.novels.size <= this.capacity) return;
-      this.novels.delete(oldest);
-    }
+  set(root: string, entry: KnownLongProject): void {
+    this.novels.put(root, entry);
   }
 
-  /** Makes room for this many novels, as far as a phone's memory allows. */
+  /** Raises the capacity to this many novels, up to what a phone's memory allows. */
   reserve(count: number): void {
-    this.capacity = Math.min(MAX_CAPACITY, Math.max(this.capacity, count));
+    this.novels.growTo(Math.min(MAX_CAPACITY, count));
   }
 }
