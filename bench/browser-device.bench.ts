@@ -2,7 +2,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../tests/support/chromium";
 import { inPage } from "../tests/support/in-page";
 import { serveSources } from "../tests/support/sources";
-import type { BrowserDeeds } from "./browser-device.page";
+import type { BrowserTasks } from "./browser-device.page";
 import type { Bench } from "./run";
 
 /** What our files cost on top of the browser's own database. */
@@ -11,17 +11,17 @@ const browserDevice: Bench = async (compare) => {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const page = await browser.newPage();
   await page.goto(`${sources.address}/tests/support/blank.html`);
-  const deeds = inPage<BrowserDeeds>(page, "/bench/browser-device.page.ts", "deeds");
+  const tasks = inPage<BrowserTasks>(page, "/bench/browser-device.page.ts", "tasks");
 
   await compare({
     what: "save 1,000 notes one by one",
-    ours: ["browser files", deeds.saveNotes],
-    beside: ["bare IndexedDB", deeds.saveNotesBare],
+    ours: ["browser files", tasks.saveNotes],
+    beside: ["bare IndexedDB", tasks.saveNotesBare],
   });
   await compare({
     what: "save and read a text of 13 million characters",
-    ours: ["browser files", deeds.saveAndReadLarge],
-    beside: ["bare IndexedDB", deeds.saveAndReadLargeBare],
+    ours: ["browser files", tasks.saveAndReadLarge],
+    beside: ["bare IndexedDB", tasks.saveAndReadLargeBare],
   });
 
   await browser.close();

@@ -3,7 +3,7 @@ import { resultOf, WorkspaceDatabase } from "@/platform/browser/workspace-databa
 
 const NOTES = Array.from({ length: 1000 }, (_, at) => `works/novel/chapters/${at}.md`);
 const NOTE = "他推开门，屋里没有人。".repeat(50);
-/** All new each time: what it shared with the last one would not be written again. */
+/** Different each time, since shared pieces would not be written again. */
 const largeText = () => `他推开门，${crypto.randomUUID().slice(0, 6)}`.repeat(1_200_000);
 
 const database = new WorkspaceDatabase("bench");
@@ -14,7 +14,7 @@ const opening = indexedDB.open("bare", 1);
 opening.onupgradeneeded = () => opening.result.createObjectStore("texts");
 const bare = await resultOf(opening);
 
-/** What the browser's own database does when nothing is asked of it but to keep a text. */
+/** The baseline: storing a text in IndexedDB directly. */
 function putBare(name: string, text: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const transaction = bare.transaction("texts", "readwrite");
@@ -24,7 +24,7 @@ function putBare(name: string, text: string): Promise<void> {
   });
 }
 
-export const deeds = {
+export const tasks = {
   async saveNotes() {
     for (const name of NOTES) await files.writeText(name, NOTE);
   },
@@ -41,4 +41,4 @@ export const deeds = {
   },
 };
 
-export type BrowserDeeds = typeof deeds;
+export type BrowserTasks = typeof tasks;

@@ -1,12 +1,12 @@
-/** What is measured. A deed that rests in between gives the milliseconds that count itself. */
-export type Deed = () => unknown;
+/** What is measured. A task that pauses in between returns the milliseconds that count. */
+export type Task = () => unknown;
 
 export interface Comparison {
   readonly what: string;
-  /** Ours, and what it is measured beside: both under the name they have in the table. */
-  readonly ours: readonly [name: string, deed: Deed];
-  readonly beside: readonly [name: string, deed: Deed];
-  /** More turns than usual, for a difference that is smaller than what disturbs the machine. */
+  /** Our task and its baseline, each with its name in the table. */
+  readonly ours: readonly [name: string, task: Task];
+  readonly beside: readonly [name: string, task: Task];
+  /** More rounds than usual, for a difference that is smaller than the machine's noise. */
   readonly rounds?: number;
 }
 
@@ -18,7 +18,7 @@ export interface Result {
 const LEAST_ROUNDS = 5;
 const LONG_ENOUGH_MS = 1000;
 
-/** Takes turns, so that a machine that slows down slows both, and keeps the middle of each. */
+/** Alternates the two, so that a slow machine slows both, and takes the median of each. */
 export async function measure(comparison: Comparison): Promise<Result> {
   const ours: number[] = [];
   const beside: number[] = [];
@@ -34,20 +34,20 @@ export async function measure(comparison: Comparison): Promise<Result> {
 }
 
 /**
- * For a deed that is a tenth of the one beside it. Alone it would mostly end before any garbage is
- * collected, and the middle of its times would leave out what the large one pays every time.
+ * Repeats a task that takes a tenth of the other's time. A single run would mostly end before any
+ * garbage collection, which the large one pays for every time.
  */
-export function meanOfTen(deed: Deed): Deed {
+export function meanOfTen(task: Task): Task {
   return async () => {
     let time = 0;
-    for (let run = 0; run < 10; run += 1) time += await timeOf(deed);
+    for (let run = 0; run < 10; run += 1) time += await timeOf(task);
     return time / 10;
   };
 }
 
-async function timeOf(deed: Deed): Promise<number> {
+async function timeOf(task: Task): Promise<number> {
   const begun = performance.now();
-  const counted = await deed();
+  const counted = await task();
   return typeof counted === "number" ? counted : performance.now() - begun;
 }
 

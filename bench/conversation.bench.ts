@@ -4,7 +4,7 @@ import type { Bench } from "./run";
 
 const NOW = "2026-12-17T16:00:31.123Z";
 
-/** What one call of a tool leaves behind, with the thoughts before it. */
+/** The events of one tool call, with the thinking before it. */
 const toolCall = (at: number) => [
   { sequence: 3 * at, occurredAt: NOW, type: "thinking-delta", delta: "他推开门，屋里没有人。" },
   {

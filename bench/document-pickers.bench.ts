@@ -10,7 +10,7 @@ import { openedDocument } from "../tests/support/novel-storage";
 import { smallNovelManifest } from "../tests/support/small-novel-manifest";
 import type { Bench } from "./run";
 
-/** What it costs to find the way to another text of a long novel. */
+/** The cost of opening the document pickers of a long novel. */
 const documentPickers: Bench = async (compare) => {
   const novel = generatedNovel();
   const tree = projectLongWorkspaceTree(smallNovelManifest(), novel);

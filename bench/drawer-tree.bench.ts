@@ -7,7 +7,7 @@ import { generatedNovel } from "../tests/support/novel";
 import { smallNovelManifest } from "../tests/support/small-novel-manifest";
 import type { Bench } from "./run";
 
-/** What the drawer works out at each opening, before it draws. */
+/** What the drawer computes each time it opens, before rendering. */
 const drawerTree: Bench = async (compare) => {
   const tree = projectLongWorkspaceTree(smallNovelManifest(), generatedNovel({ volumes: 3 }));
   const openAtChapter = () => {

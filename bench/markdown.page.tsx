@@ -11,7 +11,7 @@ const styles = createMarkdownStyles(lightColors, conversation, "message");
 
 const BATCH = 40;
 
-/** Draws a reply up to a length, and returns what goes on from wherever it is. */
+/** Renders a reply up to a length, and returns a function that continues from there. */
 export function streamedReply(text: string, begun: number) {
   const page = document.createElement("div");
   page.style.width = "380px";

@@ -6,7 +6,7 @@ import { committing, renaming } from "../tests/support/novel-changes";
 import type { Bench } from "./run";
 import { storedNovel } from "./stored-novel";
 
-/** What an agent proposes most: from the whole index to what the proposal keeps. */
+/** Plans an agent's most frequent changes, from the whole index to the stored batch. */
 const PROPOSALS = {
   "propose a new title": (novel: LongWorkspaceIndex) =>
     renaming(novel, novel.plot.chapterCards.at(-1)?.id ?? ""),

@@ -62,7 +62,7 @@ function editInARow(
   novel: LongWorkspaceIndex,
   editOf: (novel: LongWorkspaceIndex) => LongStructureMutation,
 ): number {
-  let index = parseLongWorkspaceIndex({ ...novel }); // back from the last row's edits, which no author does
+  let index = parseLongWorkspaceIndex({ ...novel }); // resets the edits of the previous row
   const begun = performance.now();
   for (let edits = 0; edits < EDITS_IN_A_ROW; edits += 1) {
     const context = { now: "2026-02-02T08:00:00.000Z", nextId: String };

@@ -12,16 +12,16 @@ import type { Bench } from "./run";
 const novelInBrowser: Bench = (compare) =>
   withPreview(async (preview) => {
     const [large, small] = [await authorWith(3000, preview), await authorWith(300, preview)];
-    const deeds = [
+    const tasks = [
       ["open another chapter", "openOther"],
       ["rename a chapter", "rename"],
       ["start the app", "start"],
     ] as const;
-    for (const [what, deed] of deeds) {
+    for (const [what, task] of tasks) {
       await compare({
         what: `${what} in the browser`,
-        ours: ["3,000 chapters", large[deed]],
-        beside: ["300", small[deed]],
+        ours: ["3,000 chapters", large[task]],
+        beside: ["300", small[task]],
         rounds: 9,
       });
     }
@@ -70,7 +70,7 @@ async function authorWith(chapters: number, preview: Preview) {
   };
 }
 
-/** Presses a control, and counts in the page until a frame has drawn what `shown` selects. */
+/** Presses a control, and measures in the page until `shown` has been painted. */
 async function timeToShow(control: Locator, shown: string): Promise<number> {
   await control.hover();
   return control.evaluate(async (pressed: HTMLElement, selector) => {

@@ -8,7 +8,7 @@ import { meanOfTen } from "./compare";
 import type { Bench } from "./run";
 import { storedNovel } from "./stored-novel";
 
-/** What it costs to trust the index of a long novel. */
+/** The cost of validating the index of a long novel. */
 const novelIndex: Bench = async (compare) => {
   const [novel, short] = [storedNovel(3000), storedNovel(300)];
   const text = serializeJson(novel);
@@ -40,7 +40,7 @@ const novelIndex: Bench = async (compare) => {
   });
 };
 
-/** In lists of its own, or no rule would look at them again. */
+/** Copies the lists, or the memoized rules would skip them. */
 function checkAnew(novel: LongWorkspaceIndex): void {
   const plot = Object.fromEntries(
     Object.entries(novel.plot).map(([name, list]) => [name, [...list]]),

@@ -22,18 +22,18 @@ const novelStorage: Bench = async (compare) => {
     ours: ["in a novel", large.type],
     beside: ["verified writes of the same texts", large.typeBare],
   });
-  const deeds = [
+  const tasks = [
     ["open another chapter", "openNext"],
     ["store its time when the author rests", "rest"],
     ["rename a chapter, save it and build the drawer's tree", "renameChapter"],
     ["open the workspace at the start", "start"],
     ["load it again", "loadAgain"],
   ] as const;
-  for (const [what, deed] of deeds) {
+  for (const [what, task] of tasks) {
     await compare({
       what,
-      ours: ["in 3,000 chapters", large[deed]],
-      beside: ["in 300", small[deed]],
+      ours: ["in 3,000 chapters", large[task]],
+      beside: ["in 300", small[task]],
       rounds: 15,
     });
   }
@@ -57,7 +57,7 @@ async function workspaceWith(chapters: number) {
   await workspace.bootstrap();
   const { writer } = storageOn(device);
   const path = selectionFilePath(written);
-  // Made before, or only the save that looks into a text would pay for putting it together.
+  // Built beforehand, so that flattening the strings is not measured.
   const drafts = Array.from({ length: SAVES }, (_, save) =>
     generatedChapterText(chapters, 3000 + 5 * save),
   );

@@ -12,7 +12,7 @@ const LIBRARIES = 50;
 const ENTRIES = 200;
 const TIME = "2026-01-01T08:00:00.000Z";
 
-/** What each decision of the author costs: a look at every work and library. */
+/** The cost of scanning every work and library, which each change of a work pays. */
 const registries: Bench = async (compare) => {
   const device = memoryPlatform();
   await device.claimWorkspace();

@@ -14,7 +14,7 @@ await bench(async (comparison) => {
   };
   await new Promise((sent) => process.send?.(row, sent));
 });
-process.exit(); // the app's own timers would wait for an author who rests
+process.exit(); // the app's idle timers would keep the process alive
 
 function inMs(time: number): string {
   return `${time < 10 ? time.toPrecision(2) : Math.round(time)} ms`;

@@ -32,8 +32,8 @@ const sha256: Bench = async (compare) => {
   });
 };
 
-function repeat(times: number, deed: () => unknown): void {
-  for (let round = 0; round < times; round++) deed();
+function repeat(times: number, task: () => unknown): void {
+  for (let round = 0; round < times; round++) task();
 }
 
 export default sha256;

@@ -6,7 +6,7 @@ import type { Bench } from "./run";
 const SAVES = 2000;
 const CHAPTER = "她推开门，雨还没有停。".repeat(500);
 
-/** What it costs beyond the device's own work that no save can lose a text. */
+/** The overhead of atomic, verified writes over the device's plain ones. */
 const storageFiles: Bench = async (compare) => {
   const device = memoryPlatform();
   await device.claimWorkspace();

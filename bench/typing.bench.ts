@@ -14,7 +14,7 @@ const typing: Bench = (compare) =>
   withPreview(async (preview) => {
     const browser = await chromium.launch({
       executablePath: findChromium(),
-      args: ["--disable-frame-rate-limit", "--disable-gpu-vsync"], // or all wait for the same frame
+      args: ["--disable-frame-rate-limit", "--disable-gpu-vsync"], // or all keys would wait for the same frame
     });
     for (const length of [5_000, 20_000, 100_000]) {
       const text = generatedChapterText(CHAPTER, length);
@@ -57,9 +57,8 @@ function lookOfField(page: Page): Promise<string> {
 }
 
 /**
- * The same text in the same letters and lines, and nothing else.
- *
- * It has the same address, too: on "about:blank" the browser spares itself 0.1 ms for each letter.
+ * The baseline: a plain text area with the same text, font and lines. It has the same URL too,
+ * since "about:blank" saves the browser 0.1 ms for each key.
  */
 async function openPlainField(
   browser: Browser,
@@ -90,7 +89,7 @@ async function beginInTheMiddle(page: Page): Promise<void> {
   });
 }
 
-/** Runs in the page. Counts from each key to its letter on the screen, and rests as fingers do. */
+/** Runs in the page. Measures from each key to its paint, with pauses as in real typing. */
 async function typeAndDelete(letters: number): Promise<number> {
   const { port1, port2 } = new MessageChannel();
   const field = document.activeElement;

@@ -7,8 +7,8 @@ import { inPage } from "./in-page";
 const DEVICE = "/tests/support/browser-device.page.ts";
 
 /**
- * Works on the files of the app in a browser, while no page has it open. A browser keeps them by
- * address, so the source tree is served at the app's own for a moment.
+ * Accesses the app's files while no page has the app open. IndexedDB is per origin, so the source
+ * tree is temporarily served at the app's origin.
  */
 export async function withAppFiles<Result>(
   device: BrowserContext,

@@ -19,7 +19,7 @@ export const app = {
   createNovel: (title: string) =>
     store.getState().createWorkspace({ workspaceType: "long", title }),
 
-  /** Writes one sentence after the other for ever, and tells of each that was shown as saved. */
+  /** Saves in an endless loop, and logs each version that the store reports as saved. */
   async writeOn() {
     for (let sentence = 1; ; sentence += 1) {
       store.getState().updateDocument(`${"雨".repeat(20_000)}${sentence}`);

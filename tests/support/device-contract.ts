@@ -7,8 +7,8 @@ export interface DeviceUnderTest {
   killAndRestart(): Promise<DeviceFiles>;
 }
 
-/** A new device, with room for about so many bytes where a number is given. */
-export type StartDevice = (room?: number) => Promise<DeviceUnderTest>;
+/** A new device, with a capacity of about so many bytes where a number is given. */
+export type StartDevice = (capacity?: number) => Promise<DeviceUnderTest>;
 
 /** What the rest of Quillmere relies on, whichever device it runs on. */
 export function testDeviceFiles(
@@ -73,8 +73,8 @@ export function testDeviceFiles(
         "moving all there is": () => files.move("", "c"),
         "deleting all there is": () => files.delete(""),
       };
-      for (const [deed, attempt] of Object.entries(refused)) {
-        await expect(attempt(), deed).rejects.toThrow();
+      for (const [task, attempt] of Object.entries(refused)) {
+        await expect(attempt(), task).rejects.toThrow();
       }
       await files.delete("none/at/all");
       expect(await contentOf(files, "")).toEqual({ "a/file.md": "文", "b/file.md": "章" });

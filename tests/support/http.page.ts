@@ -1,7 +1,7 @@
 import { relayedFetch } from "@/platform/browser/relayed-fetch";
 import type { HttpRequest } from "@/platform/platform";
 
-/** One exchange at a time, step by step, for a test outside the page. */
+/** Runs one HTTP request at a time in the page, driven step by step from a test. */
 class PageHttp {
   private aborting = new AbortController();
   private body: ReadableStreamDefaultReader<Uint8Array> | undefined;
@@ -14,7 +14,7 @@ class PageHttp {
     return { status, statusText, headers: Object.fromEntries(headers) };
   }
 
-  /** The next piece of the body, or null at its end. */
+  /** The next chunk of the body, or null at its end. */
   async read(): Promise<string | null> {
     const piece = await this.body?.read();
     return piece?.value === undefined ? null : new TextDecoder().decode(piece.value);

@@ -1,9 +1,10 @@
 import type { Page } from "playwright-core";
 
 /**
- * Works with what a source module exports, inside the page, as if it were here.
+ * A proxy that calls the methods of a module's export inside the page.
  *
- * Everything crosses as JSON text: the browser's own channel would mend lone surrogates.
+ * Arguments and results cross as JSON text, since Playwright's serialization replaces lone
+ * surrogates.
  */
 export function inPage<Remote extends object>(
   page: Page,
@@ -15,7 +16,7 @@ export function inPage<Remote extends object>(
       if (method === "then") return undefined; // or `await` would take it for a promise
       return async (...args: readonly unknown[]) => {
         const call = JSON.stringify([exported, method, args]);
-        // As text, since the tools that run this file rewrite the imports in its functions.
+        // A string, since Vitest would rewrite the `import()` in a function.
         const answer = await page.evaluate<string | undefined>(
           `import(${JSON.stringify(module)}).then(async (module) => {
             const [exported, method, args] = ${call};

@@ -2,9 +2,9 @@ import { setImmediate } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
-/** Whether anything still holds an object, once all that nothing holds has been cleared away. */
+/** Whether an object is still reachable after a garbage collection. */
 export async function isStillHeld(watched: WeakRef<object>): Promise<boolean> {
-  await setImmediate(); // a weak reference holds its object until the end of the turn that made it
+  await setImmediate(); // a WeakRef keeps its target alive until the current job ends
   setFlagsFromString("--expose-gc");
   runInNewContext("gc()");
   return watched.deref() !== undefined;

@@ -1,4 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { canonicalChapterFiles } from "@/domain/novels/canonical-chapter-files";
 import {
   longRecordedChapterIds,
   longVolumeChapterIds,
@@ -17,7 +18,7 @@ import { buildLongWorldbuildingSyncPlan } from "@/domain/novels/changes/worldbui
 import { LONG_FORESHADOWING_BEAT_TYPES } from "@/domain/novels/foreshadowing";
 import { longLedgerCommitFileId } from "@/domain/novels/long-files";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { canonicalChapterFiles, longReference } from "@/domain/novels/long-layout";
+import { longReference } from "@/domain/novels/long-layout";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import {
@@ -30,7 +31,7 @@ import { beat, smallNovel } from "./small-novel";
 /** Picks one of some choices. Where there is none, the edit is refused. */
 export type Choose = <T>(choices: readonly T[]) => T;
 
-/** One edit of a novel, as chance has it. The step makes new ids and titles differ. */
+/** One random edit of a novel. The step number makes new ids and titles unique. */
 export type NovelEdit = (
   index: LongWorkspaceIndex,
   choose: Choose,

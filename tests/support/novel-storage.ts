@@ -10,7 +10,7 @@ import { LongProjectRepository, type LongProjectSeed } from "@/storage/novels/re
 import { WRITTEN_AT } from "./small-novel";
 import { storageOn } from "./storage";
 
-/** The novels on a device, as the app has them, at a time that stands still unless told. */
+/** The novel storage of a device, with a clock that stands still by default. */
 export function novelsOn(device: Platform, now = () => WRITTEN_AT) {
   const storage = storageOn(device);
   const transactions = new LongProjectTransactions(storage);

@@ -1,3 +1,7 @@
+import {
+  canonicalChapterFiles,
+  canonicalCharacterContinuity,
+} from "@/domain/novels/canonical-chapter-files";
 import { DEFAULT_LONG_CHARACTER_TYPES } from "@/domain/novels/characters";
 import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
 import {
@@ -14,8 +18,6 @@ import {
 } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
-  canonicalChapterFiles,
-  canonicalCharacterContinuity,
   canonicalCharacterFiles,
   longBodyDirectory,
   longReference,
@@ -38,7 +40,7 @@ interface NovelSize {
   readonly chapters?: number;
   readonly volumes?: number;
   readonly characters?: number;
-  /** How many chapters the ledger has recorded, from the first one on: all, unless told. */
+  /** How many chapters the ledger has recorded, from the first one on; all by default. */
   readonly recorded?: number;
 }
 

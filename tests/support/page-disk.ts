@@ -1,23 +1,23 @@
 import type { Page } from "playwright-core";
 
-/** Gives the page its disk back as it was. */
+/** Undoes the injected fault. */
 type Restore = () => Promise<void>;
 
-/** Every write of the page fails for want of room. */
+/** Makes every write of the page fail with a quota error. */
 export async function fillDisk(page: Page): Promise<Restore> {
   await page.evaluate(() => {
     const { put } = IDBObjectStore.prototype;
     IDBObjectStore.prototype.put = () => {
-      throw new DOMException("No room", "QuotaExceededError");
+      throw new DOMException("The disk is full.", "QuotaExceededError");
     };
-    window.addEventListener("room again", () => {
+    window.addEventListener("restore writes", () => {
       IDBObjectStore.prototype.put = put;
     });
   });
-  return () => page.evaluate(() => void window.dispatchEvent(new Event("room again")));
+  return () => page.evaluate(() => void window.dispatchEvent(new Event("restore writes")));
 }
 
-/** Every read and write of the page waits, behind a transaction that never runs out of work. */
+/** Blocks every read and write of the page behind a transaction that never ends. */
 export async function holdDisk(page: Page): Promise<Restore> {
   await page.evaluate(async () => {
     let isHeld = true;
@@ -29,8 +29,8 @@ export async function holdDisk(page: Page): Promise<Restore> {
       await new Promise((opened) => opening.addEventListener("success", opened));
       const stores = [...opening.result.objectStoreNames];
       const store = opening.result.transaction(stores, "readwrite").objectStore(stores[0] ?? "");
-      const askOn = () => isHeld && store.get("nothing").addEventListener("success", askOn);
-      askOn();
+      const keepAlive = () => isHeld && store.get("nothing").addEventListener("success", keepAlive);
+      keepAlive();
       opening.result.close(); // once the transaction is over
     }
   });

@@ -4,8 +4,8 @@ import { parse } from "@/domain/core/schema";
 const WRITTEN_AT = "2026-01-01T00:00:00.000Z";
 
 /**
- * A short story to know by heart: one text for the characters, the plot stages "剧情设计" and
- * "导语设计" (switched on) and "大纲" (switched off), and a draft of two sections.
+ * A small short story: one text for the characters, the plot stages "剧情设计" and "导语设计" (switched on)
+ * and "大纲" (switched off), and a draft of two sections.
  */
 export function smallBook(): BookProjectManifest {
   const document = (name: string, title: string) => ({

@@ -1,3 +1,4 @@
+import { canonicalChapterFiles } from "@/domain/novels/canonical-chapter-files";
 import type { LongContinuityProjection } from "@/domain/novels/continuity";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
@@ -11,7 +12,6 @@ import {
 } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
-  canonicalChapterFiles,
   canonicalCharacterFiles,
   longReference,
   longStorageKey,
@@ -28,7 +28,7 @@ export const WRITTEN_AT = "2026-01-01T00:00:00.000Z";
 const ARC_OF_CHAPTER = [1, 1, 1, 2, 2, 3, 3];
 
 /**
- * A novel to know by heart: chapters 1 to 5 in one volume, 6 and 7 in the next, event and placement
+ * A small novel: chapters 1 to 5 in one volume, 6 and 7 in the next, event and placement
  * n in chapter n. Beat 1 names chapter 1, beat 2 hangs on placement 5 alone, beat 3 on event 7.
  *
  * Each list of chapters is one commit of the ledger. Chapter 5 is never recorded.

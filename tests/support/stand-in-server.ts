@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
 
-/** A real server on loopback that answers as the test says and is gone after it. */
+/** A real HTTP server on loopback with the given handler, closed when the test ends. */
 export async function standInServer(
   answer: (request: IncomingMessage, response: ServerResponse) => unknown,
 ): Promise<string> {

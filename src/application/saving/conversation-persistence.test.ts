@@ -82,13 +82,13 @@ test.each([
   ["replaceConversation", ["new"]],
   ["restoreConversation", ["new"]],
   ["abandonConversation", []],
-] as const)("a save captured before %s never brings the old one back", async (deed, expected) => {
+] as const)("a save captured before %s never brings the old one back", async (task, expected) => {
   const late = show("old");
   saving.scheduleConversation(late);
-  void saving[deed](show("new"));
+  void saving[task](show("new"));
   await endWrite();
   await saving.persistConversationNow(late);
-  if (deed === "restoreConversation") void saving.flushConversation();
+  if (task === "restoreConversation") void saving.flushConversation();
   await wait(5000);
   expect(written()).toEqual(expected);
 });

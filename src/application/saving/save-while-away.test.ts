@@ -96,7 +96,7 @@ describe.each(["short", "long", "no"] as const)("with %s work open", (kind) => {
   });
 });
 
-describe("last words", () => {
+describe("journaled texts", () => {
   beforeEach(() => createWork());
 
   test("never take the place of a newer text, and are kept beside it", async () => {
@@ -144,7 +144,7 @@ describe("last words", () => {
 
   test.each([
     ["stays full", true],
-    ["has room again", false],
+    ["has space again", false],
   ])("that wait outlast what is typed meanwhile, on a disk that %s", async (_, staysFull) => {
     type("他推开");
     leave();
@@ -173,10 +173,10 @@ describe("last words", () => {
     expect(await restart()).toMatchObject({ document: "走之前", recoveryWarnings: [] });
   });
 
-  test("that find no room, or were cut off, keep nothing else from its way", async () => {
+  test("that could not be journaled, or only in part, block nothing else", async () => {
     vi.spyOn(device.notes, "write").mockImplementation((name, text) => {
       disk.notes.set(name, text.slice(0, 20));
-      throw new Error("No room.");
+      throw new Error("No space.");
     });
     vi.spyOn(device.notes, "delete").mockImplementation(() => {});
     type("他推开");

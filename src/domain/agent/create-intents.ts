@@ -22,7 +22,7 @@ const createFields = {
 
 const initialTextSchema = v.exactOptional(agentDocumentTextSchema);
 
-/** The records alone: who embeds them among others applies `validateCreateIntent` too. */
+/** Without the cross-field rules: an enclosing schema must also call `validateCreateIntent`. */
 export const createIntentByEntitySchema = v.variant("entity", [
   v.strictObject({
     ...createFields,

@@ -16,9 +16,9 @@ export const agentTimestampSchema = workspaceTimestampSchema;
 export const agentNonEmptyTextSchema = trimmedTextSchema(1, 100_000);
 /** The text of a document, as long as one tool call reads or writes it. */
 export const agentDocumentTextSchema = textSchema(0, 32 * 1024 * 1024);
-/** Ids that other machinery hands out: of runs, tool calls and model turns. */
+/** Opaque ids of runs, tool calls and model turns. */
 export const agentRuntimeIdentifierSchema = trimmedTextSchema(1, 512);
-/** What `agentTargetLane` gives, where a record keeps it. */
+/** A stored result of `agentTargetLane`. */
 export const targetLaneSchema = trimmedTextSchema(1, 512);
 
 export function expectedProjectPrefix(workspaceType: WorkspaceType): string {

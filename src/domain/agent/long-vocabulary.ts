@@ -144,7 +144,7 @@ export const longCreateInputSchema = v.strictObject({
 });
 export type LongCreateInput = RecordOf<typeof longCreateInputSchema>;
 
-/** What a tool may change of an object besides its text; null takes a relation away. */
+/** The metadata that an edit may change; null removes a relation. */
 export const longEditMetaSchema = v.pipe(
   v.strictObject({
     type_id: v.exactOptional(characterRoleSchema),

@@ -28,7 +28,7 @@ export const SUBAGENT_DRAW_FALLBACK_REASON_MAX_LENGTH = 2000;
 
 const questionIdSchema = prefixedWorkspaceIdSchema("question");
 const optionIdSchema = prefixedWorkspaceIdSchema("option");
-/** What the agent itself calls its question or option; answers go back under these names. */
+/** The agent's own id for a question or option; answers are returned under these ids. */
 const publicIdSchema = textSchema(1, 80);
 
 const agentQuestionOptionSchema = v.strictObject({
@@ -79,7 +79,7 @@ export const agentQuestionDrawSchema = v.pipe(
     taskKey: v.exactOptional(subagentTaskKeySchema),
     task: textSchema(1, SUBAGENT_TASK_TEXT_MAX_LENGTH),
     count: subagentDrawCountSchema,
-    // Those that finished: there may be fewer than were begun.
+    // Only the candidates that finished; more may have been started.
     candidates: v.pipe(
       v.array(agentQuestionDrawCandidateSchema),
       v.minLength(SUBAGENT_DRAW_MIN_COUNT),
@@ -180,7 +180,7 @@ const agentQuestionSelectionSchema = v.pipe(
 );
 export type AgentQuestionSelection = RecordOf<typeof agentQuestionSelectionSchema>;
 
-/** The author's answer. Whether it fits its question set is seen when the two are matched. */
+/** The author's answer. `validateQuestionResult` checks it against its question set. */
 export const agentQuestionAnswerSchema = v.pipe(
   v.strictObject({
     questionSetId: questionIdSchema,

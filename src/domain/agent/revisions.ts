@@ -25,7 +25,7 @@ export type ContentRevision = RecordOf<typeof contentRevisionSchema>;
 
 const countedOrNamedSchema = v.union([wholeNumberSchema(0), trimmedTextSchema(1, 512)]);
 
-/** The manifest of a short work by its number, the index of a novel by its time. */
+/** A book's manifest revision, or the `updatedAt` of a novel's index. */
 export const structureRevisionSchema = v.strictObject({
   kind: v.literal("structure"),
   value: countedOrNamedSchema,
@@ -44,7 +44,7 @@ export const agentRevisionSchema = v.variant("kind", [
 ]);
 export type AgentRevision = RecordOf<typeof agentRevisionSchema>;
 
-/** What a change rests on: it is refused once the object in this lane has another revision. */
+/** The revision that a change is based on; it is refused once this lane has another one. */
 export const agentBaseRevisionSchema = v.strictObject({
   targetLane: targetLaneSchema,
   revision: agentRevisionSchema,

@@ -114,7 +114,7 @@ const eventByTypeSchema = byTag(
       ...runFields,
       type: v.literal("retry-scheduled"),
       ...agentRetryFields,
-      // UTF-16 units of the reply that the failed attempt had streamed, and that go with it.
+      // How many UTF-16 units the failed attempt had streamed; they are removed from the reply.
       discardedTextLength: v.exactOptional(wholeNumberSchema(1)),
     }),
     v.strictObject({

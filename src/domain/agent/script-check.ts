@@ -4,7 +4,7 @@ export interface ScriptBodyCheckResult {
   readonly warnings: readonly string[];
 }
 
-// Each pattern looks at a run of blank lines once: the indent before a mark ends at its own line.
+// An indent never spans lines, or the patterns would be quadratic in a run of blank lines.
 const TABLE_RULE = /^\s*(?:\|\s*)?:?-{3,}/;
 const FORBIDDEN_HEADING = /^#{1,6}\s*(?:分析|创作思路|格式说明|工具记录)/m;
 const SCENE_HEADING = /^[^\S\n\r\u2028\u2029]*\d+\.\s*(?:内景|外景)/m;

@@ -21,7 +21,7 @@ const bookTargetSchema = v.variant("kind", [
   }),
 ]);
 
-/** The objects of a novel. Kinds are tried in turn, so the most frequent one leads. */
+/** The objects of a novel. Kinds are tried in order, so the most frequent one comes first. */
 const longTargetSchema = v.variant("kind", [
   longTarget("chapter", {
     id: prefixedWorkspaceIdSchema("chapter"),
@@ -87,7 +87,7 @@ interface LaneParts {
   readonly chapterId?: string;
 }
 
-/** The key under which everything that belongs to one object is kept: equal targets, equal lanes. */
+/** The key of a target in maps and records: equal targets have equal lanes. */
 export function agentTargetLane(target: WritingAgentTarget): string {
   const { workspaceType, kind, id, document, chapterId }: LaneParts = target;
   const lane = `${workspaceType}:${kind}:${id}`;

@@ -13,7 +13,7 @@ import { writingAgentTargetSchema } from "./targets";
 const schemaVersion = v.literal(1);
 const diagnosticsSchema = v.pipe(v.array(trimmedTextSchema(1, 2000)), v.maxLength(1000));
 
-/** What kind of outcome a tool call had, for everybody but the model. */
+/** The structured outcome of a tool call, which the model does not see. */
 export const agentToolResultDetailsSchema = v.variant("kind", [
   v.strictObject({
     schemaVersion,

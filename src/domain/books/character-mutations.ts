@@ -53,7 +53,7 @@ export function toBookCharacterStructureSnapshot(
   };
 }
 
-/** Carries out one edit of the characters, unless the book has moved on. */
+/** Applies one edit of the characters; fails when the book's revision has changed. */
 export function applyBookCharacterStructureMutation(
   manifest: BookProjectManifest,
   expectedRevision: number,
@@ -108,7 +108,7 @@ function listFromText(
   const renamed = withDocument(documents, overview);
   if (!context.sourceTextHasContent) return { characterStructure: list, documents: renamed };
 
-  assertRoomForDocument(documents);
+  assertDocumentLimit(documents);
   return withNewItem(
     list,
     renamed,
@@ -150,7 +150,7 @@ function withEditedItems(
   });
 
   if (mutation.type === "create-item") {
-    assertRoomForDocument(documents);
+    assertDocumentLimit(documents);
     const title = freeTitle(mutation.title, items);
     return withNewItem(
       listOf(items),
@@ -210,7 +210,7 @@ function withNewItem(
   };
 }
 
-function assertRoomForDocument(documents: Documents): void {
+function assertDocumentLimit(documents: Documents): void {
   if (documents.length >= MAX_BOOK_CHARACTER_DOCUMENTS) {
     throw refusal("作品文件数量已达上限，无法新建人物条目。");
   }

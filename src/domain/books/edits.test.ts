@@ -67,7 +67,7 @@ function refusalOf(change: () => unknown): string {
   return "carried out";
 }
 
-/** Any change in place fails from now on, instead of passing unseen. */
+/** Deeply freezes a record, so that a mutation throws. */
 function frozen<T>(value: T): T {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {
     Object.freeze(value);
@@ -90,7 +90,7 @@ describe("edits of a book's structure", () => {
           expect(manifest.revision).toBe(manifest === book ? book.revision : book.revision + 1);
           expect(manifest.plotStages.some(({ enabled }) => enabled)).toBe(true);
 
-          // Every document belongs to the structure, and the caller hears of each that came or went.
+          // Every document belongs to the structure, and each added or removed one is reported.
           const ids = manifest.documents.map(({ id }) => id);
           expect(ids.toSorted()).toEqual(documentsOfStructure(manifest).toSorted());
           const gone = new Set(deletedDocuments.map(({ id }) => id));

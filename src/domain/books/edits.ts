@@ -4,7 +4,7 @@ import { parse, safeParse } from "@/domain/core/schema";
 import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import { type BookProjectManifest, bookProjectManifestSchema } from "./manifest";
 
-/** The book after a change: one revision on, and checked as a whole. */
+/** Raises the revision of a changed book and validates it. */
 export function revisedBook(
   manifest: BookProjectManifest,
   now: string,
@@ -24,7 +24,7 @@ export function refusal(message: string): QuillmereError {
   return new QuillmereError("configuration", message);
 }
 
-/** The title as it is kept, unless it is blank or too long. */
+/** Returns the trimmed title; fails when it is blank or too long. */
 export function checkedTitle(wanted: string, refusalText: string): string {
   const title = safeParse(workspaceTitleSchema, wanted);
   if (!title.success) throw refusal(refusalText);
@@ -48,7 +48,7 @@ export function withDocument(
   return documents.map((document) => (document.id === changed.id ? changed : document));
 }
 
-/** Numbers the entries 1, 2, 3 and so on, as they stand. */
+/** Renumbers the entries from 1, in list order. */
 export function numbered<T extends { readonly order: number }>(entries: readonly T[]): T[] {
   return entries.map((entry, place) =>
     entry.order === place + 1 ? entry : { ...entry, order: place + 1 },

@@ -98,10 +98,8 @@ export const bookDraftDirectorySchema = v.strictObject({
 export type BookDraftDirectory = RecordOf<typeof bookDraftDirectorySchema>;
 
 /**
- * The structure of a short story or script.
- *
- * Its `revision` counts the writes: whoever changes a book says which one they saw, so that two
- * open editors never overwrite each other.
+ * The structure of a short story or script. Every write raises `revision`, and a change names the
+ * revision it is based on, so that two editors never overwrite each other.
  */
 export const bookProjectManifestSchema = v.pipe(
   v.strictObject({

@@ -57,7 +57,9 @@ export function toBookPlotStructureSnapshot(
   };
 }
 
-/** Carries out one edit of the plot stages or the draft's order, unless the book has moved on. */
+/**
+ * Applies one edit of the plot stages or the draft's order; fails when the revision has changed.
+ */
 export function applyBookPlotStructureMutation(
   manifest: BookProjectManifest,
   expectedRevision: number,

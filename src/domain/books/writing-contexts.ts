@@ -1,3 +1,4 @@
+import { codePointCount } from "@/domain/core/code-points";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { DEFAULT_SCRIPT_WRITING_CONTEXT } from "./script-writing-context";
 import { DEFAULT_SHORT_WRITING_CONTEXT } from "./short-writing-context";
@@ -10,7 +11,7 @@ export function defaultBookWritingContext(workspaceType: WorkspaceType): string 
     : DEFAULT_SHORT_WRITING_CONTEXT;
 }
 
-/** Counts as the limit does: a character outside the basic plane is one, not two. */
+/** Counts code points, as the limit does. */
 export function bookWritingContextCharacterCount(text: string): number {
-  return [...text].length;
+  return codePointCount(text);
 }

@@ -29,7 +29,7 @@ export function writeMarkdownMetadataFields(
   return lines.join(lineBreak) + text.slice(headerEnd);
 }
 
-/** Puts the line in the place of the first that has its key, or gives it back to be added. */
+/** Replaces the first line with the same key, or returns the line for the caller to add. */
 function replaceLine(lines: string[], key: RegExp, line: string): string[] {
   const at = lines.findIndex((former) => key.test(former));
   if (at === -1) return [line];

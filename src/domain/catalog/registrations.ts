@@ -66,7 +66,7 @@ export const catalogLibrarySnapshotSchema = v.pipe(
 );
 export type CatalogLibrarySnapshot = RecordOf<typeof catalogLibrarySnapshotSchema>;
 
-/** Only projects of one domain need ids of their own. */
+/** Ids must be unique only within a domain. */
 function validateSnapshotIds(
   { materials, materialGroups, skills, skillGroups }: CatalogLibrarySnapshot,
   report: ReportIssue,
@@ -82,7 +82,7 @@ export function validateCatalogRegistrations(
   report: ReportIssue,
   path: IssuePath = [],
 ): void {
-  // No domain holds a NUL, so no pair reads like another one.
+  // No domain contains a NUL, so the key is unambiguous.
   if (!uniqueCatalogValues(registrations.map(({ domain, id }) => `${domain}\0${id}`))) {
     report(path, "Catalog registrations must be unique.");
   }

@@ -82,7 +82,7 @@ export function resourceLibraryBindingsFromState(
   return [...materials, ...skills];
 }
 
-/** The libraries bound more than once, in the order in which that shows. */
+/** The libraries that are bound more than once, in the order of their second binding. */
 export function duplicateAgentResourceLibraryIds(
   idsByKind: Readonly<Record<string, readonly string[]>>,
 ): readonly string[] {

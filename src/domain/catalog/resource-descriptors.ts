@@ -98,7 +98,7 @@ export const agentResourceDirectoryResultSchema = v.pipe(
 );
 export type AgentResourceDirectoryResult = RecordOf<typeof agentResourceDirectoryResultSchema>;
 
-/** As much of it as an agent is given at once. */
+/** The part of the directory that fits into one result. */
 export const agentResourceDescriptorResultSchema = v.pipe(
   v.strictObject({
     items: v.pipe(v.array(agentResourceDescriptorSchema), v.maxLength(RESULT_MAX_ITEMS)),

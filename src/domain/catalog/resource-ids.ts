@@ -32,7 +32,7 @@ function isResourceRuntimeId(runtimeId: string): boolean {
   if (runtimeId.length > RUNTIME_ID_MAX_LENGTH) return false;
   const [domain, ...parts] = runtimeId.split(":");
   if (domain !== "material" && domain !== "skill") return false;
-  // Both ids may hold colons themselves, so any of them can be the one in between.
+  // Both ids may contain colons, so every colon is tried as the separator.
   return parts.some(
     (_, place) =>
       isCatalogInteropId(parts.slice(0, place).join(":")) &&

@@ -202,7 +202,7 @@ function libraryNode(words: TreeWords, library: Library): CatalogTreeNode {
 
 /** No part can act as a separator. */
 function treeId(...parts: readonly string[]): string {
-  // Half a surrogate pair has no encoding, and must not cost the author the whole drawer.
+  // A lone surrogate cannot be URI-encoded, and would otherwise break the whole drawer.
   const encoded = parts.map((part) =>
     encodeURIComponent(part.replace(/\p{Surrogate}/gu, "\ufffd")),
   );

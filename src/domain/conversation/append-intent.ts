@@ -26,8 +26,8 @@ function intentSchema<const Version extends number, S extends v.GenericSchema>(
 }
 
 /**
- * The whole document and conversation after a reply was appended, written before either of them.
- * Earlier editions kept one document and left this behind when they were ended in between.
+ * The write-ahead record of appending a reply: the resulting document and conversation. Earlier
+ * versions left it behind when they were killed between the two writes.
  */
 export const appendIntentSchema = intentSchema(APPEND_INTENT_SCHEMA_VERSION, conversationSchema);
 export type AppendIntent = RecordOf<typeof appendIntentSchema>;
@@ -36,7 +36,7 @@ export const legacyAppendIntentV3Schema = intentSchema(3, legacyConversationV3Sc
 export const legacyAppendIntentV2Schema = intentSchema(2, legacyConversationV2Schema);
 export const legacyAppendIntentSchema = intentSchema(1, legacyConversationSchema);
 
-/** Reads an intent of any version as one of today. */
+/** Migrates an intent of any version to the current one. */
 export function migrateStoredAppendIntent(stored: unknown): AppendIntent {
   return parseStored(
     [

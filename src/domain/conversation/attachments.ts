@@ -69,7 +69,7 @@ export interface PickedTextFile {
   readonly text: string;
 }
 
-/** Takes a text file as an attachment whole, or tells the author why it can't be taken. */
+/** Turns a text file into an attachment, or throws the reason why it can't be one. */
 export function textAttachment({ id, name, size, text }: PickedTextFile): PromptAttachment {
   const content = text.startsWith("\uFEFF") ? text.slice(1) : text;
   if (!/\.(txt|md|markdown|docx|pdf)$/i.test(name)) {

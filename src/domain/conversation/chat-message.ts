@@ -11,7 +11,7 @@ import { chatContextCompactionsSchema } from "./context-compaction";
 import { agentProcessEventSchema, processingStepSchema } from "./process-record";
 import { conversationSyncRemoteSchema } from "./sync-remote";
 
-/** A message that holds more can't be saved: who adds proposals to one must stop here. */
+/** A message with more can't be saved, so code that adds proposals must stop here. */
 export const MAX_PROPOSALS_PER_MESSAGE = 1024;
 
 export const libraryProposalReferenceSchema = v.strictObject({
@@ -45,8 +45,8 @@ export const legacyChatMessageSchema = v.strictObject({
 });
 
 /**
- * One message of the chat. It holds the thousands of events of its run, and its conversation is
- * saved every few seconds: a message that has not changed is not checked again.
+ * One chat message. Validation is memoized, since a message holds thousands of events and its
+ * conversation is saved every few seconds.
  */
 export const chatMessageSchema = remembering(
   v.strictObject({

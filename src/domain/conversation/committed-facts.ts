@@ -7,8 +7,8 @@ import {
 import type { Conversation } from "./conversation";
 
 /**
- * Adds to a conversation that is about to be saved what was written beside it meanwhile: proposals,
- * records of runs, messages. The stored sessions that it no longer has stay deleted.
+ * Merges into a conversation that is about to be saved what transactions stored meanwhile: proposal
+ * ids, run records and messages. Sessions that it no longer has stay deleted.
  */
 export function mergeConversationCommittedFacts(
   incoming: Conversation,
@@ -38,7 +38,7 @@ function merged(
   return sameEntries(all, incoming) ? incoming : all;
 }
 
-/** The stored messages in their order, each as it comes in, and then what is new. */
+/** The stored messages in their order, each in its incoming version, followed by the new ones. */
 function withStoredMessages(
   incoming: readonly ChatMessage[],
   stored: readonly ChatMessage[],

@@ -133,7 +133,7 @@ interface CompactionShape {
   readonly errorMessage?: string;
 }
 
-/** What a compaction may tell by its outcome, both live and in a chat message. */
+/** Which fields a compaction may have for each outcome, both live and in a chat message. */
 export function validateContextCompactionShape(
   { failed, level, checkpoint, omittedTurns, errorMessage }: CompactionShape,
   report: ReportIssue,

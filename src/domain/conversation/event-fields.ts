@@ -5,8 +5,8 @@ import {
   workspaceTimestampSchema,
 } from "@/domain/core/field-schemas";
 
-// What the events of a run, of its child runs and of its chat message share: whatever a run may
-// report, its message can keep.
+// Fields shared by run events, child run events and chat messages, so that a message can store
+// whatever a run reports.
 
 /** The longest piece of streamed text that one event of a chat message holds. */
 export const MAX_AGENT_TEXT_EVENT_LENGTH = 50_000;

@@ -10,14 +10,16 @@ const INTERRUPTED: AppError = {
   message: "上次执行已中断，已保存的内容已保留。你可以重新发送任务。",
 };
 
-/** Whether the app, ended now, would leave something that never finishes. */
+/** Whether a kill now would leave a reply or a compaction unfinished. */
 export function hasUnfinishedWork({ messages, history }: Conversation): boolean {
   return (
     messages.some(isUnfinished) || history.some((session) => session.messages.some(isUnfinished))
   );
 }
 
-/** Ends what was under way when the app ended. Without such work, gives the conversation itself. */
+/**
+ * Settles what was running when the app was killed. Returns the same conversation if nothing was.
+ */
 export function normalizeInterruptedConversation(
   conversation: Conversation,
   updatedAt: string,

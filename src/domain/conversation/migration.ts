@@ -24,7 +24,7 @@ export const legacyConversationSchema = v.strictObject({
   updatedAt: nonEmptyTextSchema,
 });
 
-/** Reads a stored conversation of any version as one of today. */
+/** Migrates a stored conversation of any version to the current one. */
 export function migrateStoredConversation(stored: unknown): Conversation {
   return parseStored(
     [
@@ -61,7 +61,7 @@ function withSession(schema: Schema<SessionlessConversation>): Schema<Conversati
   );
 }
 
-/** Made from what is in the file, so that it stays the same until the file is written anew. */
+/** Derived from the content, so that the id is stable until the file is rewritten. */
 function legacySessionId(source: string): string {
   return `session_legacy_${source.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 480)}`;
 }

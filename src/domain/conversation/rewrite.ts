@@ -12,16 +12,16 @@ export interface ConversationRewrite {
   readonly messageId: string;
 }
 
-/** Nobody can tell whether a rewrite has reached the disk. */
+/** It is unknown whether a rewrite has reached the disk. */
 export class ConversationRewriteRecoveryError extends QuillmereError {
-  constructor() {
-    super("storage", "无法确认会话保存结果，请重新加载工作区后重试。");
+  constructor(cause?: unknown) {
+    super("storage", "无法确认会话保存结果，请重新加载工作区后重试。", { cause });
   }
 }
 
 /**
- * Lets a rewrite through when it is exactly that: the changed prompt and what followed it give way to
- * one new prompt with its reply. Earlier sessions stay as they are stored.
+ * Accepts a rewrite only if it replaces the edited prompt and all later messages by one new prompt
+ * with its reply. Earlier sessions stay as they are stored.
  */
 export function applyConversationRewrite(
   written: Conversation,

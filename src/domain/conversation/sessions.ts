@@ -1,7 +1,7 @@
 import type { ChatMessage } from "./chat-message";
 import type { Conversation, ConversationSession } from "./conversation";
 
-/** The open session in the form that earlier ones have. */
+/** The active session in the shape of a history session. */
 export function activeConversationSession(conversation: Conversation): ConversationSession {
   const { agentTeamMode, webSearchEnabled } = conversation;
   return {
@@ -29,7 +29,7 @@ export function allConversationMessages(conversation: Conversation): readonly Ch
   return conversationSessions(conversation, true).flatMap(({ messages }) => messages);
 }
 
-/** Opens an empty session, which searches the web only once it is told to. */
+/** Opens an empty session, with web search off. */
 export function beginConversationSession(
   conversation: Conversation,
   sessionId: string,
@@ -71,7 +71,9 @@ export function selectConversationSession(
   };
 }
 
-/** In place of the open session comes an empty one. Null when that can't have its id, or none goes. */
+/**
+ * Deleting the active session opens an empty one. Null when its id is taken or nothing is deleted.
+ */
 export function deleteConversationSession(
   conversation: Conversation,
   sessionId: string,
@@ -106,7 +108,7 @@ export function setConversationWebSearch(
   return { ...others, ...(enabled && { webSearchEnabled: true }), updatedAt };
 }
 
-/** Earlier sessions that hold something, each once, without the one that is opened. */
+/** The non-empty history sessions, without duplicates and without the one being opened. */
 function historyOf(
   sessions: readonly ConversationSession[],
   openedId: string,
@@ -120,6 +122,6 @@ function historyOf(
 }
 
 function newestFirst(a: ConversationSession, b: ConversationSession): number {
-  // A time that can't be read makes the difference no number, and the ids decide.
+  // An invalid time gives NaN, and then the ids decide.
   return Date.parse(b.updatedAt) - Date.parse(a.updatedAt) || b.id.localeCompare(a.id);
 }

@@ -140,7 +140,7 @@ export const subagentPlannedTaskSchema = v.strictObject({
 });
 export type SubagentPlannedTask = RecordOf<typeof subagentPlannedTaskSchema>;
 
-/** All tasks of one call, told before the first begins. */
+/** All tasks of one call, reported before the first begins. */
 export const subagentPlanProgressFields = {
   type: v.literal("subagent-plan"),
   parentToolCallId: runtimeIdSchema,

@@ -10,7 +10,7 @@ const tableOf = oncePer((records: readonly Identified[]) => {
   return table;
 });
 
-/** The records of a list by their ids, the later one of two. Made once for each list. */
+/** A lookup table of a list; of duplicate ids the later wins. Memoized by the list's identity. */
 export function byId<T extends Identified>(records: readonly T[]): ReadonlyMap<string, T> {
-  return tableOf(records) as Map<string, T>; // it holds nothing but this list's records
+  return tableOf(records) as Map<string, T>; // the table holds only this list's records
 }

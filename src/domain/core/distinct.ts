@@ -4,12 +4,12 @@ export function areDistinct(values: readonly unknown[]): boolean {
   return values.length < 2 || new Set(values).size === values.length;
 }
 
-/** Notes a value, and tells whether it had been noted before. */
+/** Adds a value to the set, and returns whether it was already there. */
 export function seenBefore<T>(seen: Set<T>, value: T): boolean {
   return seen.size === seen.add(value).size;
 }
 
-/** Reports every repetition, never the first of its kind. */
+/** Reports every duplicate, but not its first occurrence. */
 export function validateUniqueValues(
   values: readonly string[],
   pathOf: (position: number) => IssuePath,

@@ -1,4 +1,4 @@
-/** The entries by what they belong to, each group in the order of the list. */
+/** Groups entries by a key, keeping the list's order in each group. */
 export function grouped<K, T>(
   entries: readonly T[],
   ownerOf: (entry: T) => K,

@@ -17,7 +17,7 @@ export function moved<T>(
   return neighbour && entries.with(target, entry).with(place, neighbour);
 }
 
-/** Whether the entries of every group carry 1, 2, 3 and so on as they stand, as they mostly do. */
+/** The fast path: whether the entries of every group are numbered 1, 2, 3… in list order. */
 export function countsUpWithin<K extends string, T extends Readonly<Record<K, number>>>(
   entries: readonly T[],
   by: K,

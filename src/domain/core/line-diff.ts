@@ -14,7 +14,7 @@ export interface LineDiff {
 
 type Change = Pick<LineDiffRow, "kind" | "text">;
 
-/** The table of a comparison grows with the product of both sides: this is one megabyte of it. */
+/** The LCS table grows with the product of both lengths; this limits it to one megabyte. */
 const MAX_TABLE_CELLS = 250_000;
 const MAX_TABLE_SIDES = 10_000;
 
@@ -81,7 +81,7 @@ function changesBetween(old: readonly string[], current: readonly string[]): Cha
   return changes;
 }
 
-/** Tells how many lines two texts have in common, in order, from a line of each on. */
+/** Returns a lookup of the longest common subsequence, starting at any line of each text. */
 function commonLines(old: readonly string[], current: readonly string[]) {
   const width = current.length + 1;
   const table = new Uint32Array((old.length + 1) * width);

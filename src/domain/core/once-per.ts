@@ -1,4 +1,4 @@
-/** Makes a value once for each source, and keeps it as long as the source lives. */
+/** Memoizes a function by the identity of its argument. An entry is collected with its key. */
 export function oncePer<Source extends object, T extends object>(
   make: (source: Source) => T,
 ): (source: Source) => T {

@@ -6,7 +6,7 @@ export interface ReorderRequest {
   readonly documentIds: readonly string[];
 }
 
-/** The list may have changed since the author took hold of an entry. */
+/** The list may have changed since the drag began. */
 export function assertReorders(current: readonly string[], request: ReorderRequest): void {
   if (!sameEntries(current, request.expectedDocumentIds)) {
     throw new QuillmereError("busy", "目录顺序已更新，请重新拖动。");

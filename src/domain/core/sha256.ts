@@ -21,7 +21,7 @@ function toHex(digest: Uint8Array): string {
     digits[2 * at] = HEX_DIGITS.charCodeAt(byte >> 4);
     digits[2 * at + 1] = HEX_DIGITS.charCodeAt(byte & 15);
   }
-  return String.fromCharCode(...digits); // in one piece: added up, it would stay a chain of 32
+  return String.fromCharCode(...digits); // decoded at once, since concatenation would leave a rope of 32 strings
 }
 
 export function utf8Encode(text: string): Uint8Array {
@@ -57,7 +57,7 @@ const ROUND_CONSTANTS = new Int32Array([
   0x748f82ee, 0x78a5636f, 0x84c87814, 0x8cc70208, 0x90befffa, 0xa4506ceb, 0xbef9a3f7, 0xc67178f2,
 ]);
 
-// One piece of memory for every call: making it anew takes longer than hashing an id.
+// A shared buffer: allocating one for each call takes longer than hashing an id.
 const ending = new DataView(new ArrayBuffer(2 * BLOCK));
 const endingBytes = new Uint8Array(ending.buffer);
 

@@ -1,8 +1,8 @@
 import type * as v from "valibot";
 
 /**
- * The same schema with a short cut for the frequent sound value: what `recognise` gives is taken.
- * Where it gives nothing, the schema itself decides, so that every issue stays the schema's own.
+ * Adds a fast path to a schema: a value that `recognise` returns is accepted as it is. Otherwise
+ * the schema runs, so all issues still come from it.
  */
 export function withShortcut<S extends v.GenericSchema>(
   schema: S,
@@ -18,8 +18,8 @@ export function withShortcut<S extends v.GenericSchema>(
 }
 
 /**
- * The same schema, which knows its own records again. They are never changed in place, so they are
- * checked once, and come out a second time as the very same objects.
+ * Memoizes a schema by identity: a record that it has returned before passes unchecked, as the same
+ * object. This relies on records being immutable.
  */
 export function remembering<S extends v.GenericSchema<unknown, object>>(schema: S): S {
   const passed = new WeakSet<object>();

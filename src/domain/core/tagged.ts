@@ -9,8 +9,8 @@ interface TaggedSchema extends v.GenericSchema {
 }
 
 /**
- * The same `v.variant`, but it goes straight to the option that a record's tag names. The library
- * tries them in turn, which for the events of a chat took as long as the check itself.
+ * Like `v.variant`, but looks up the option by its tag. valibot tries them in order, which doubled
+ * the time for validating a chat's events.
  */
 export function byTag<S extends TaggedSchema>(schema: S): S {
   const { key } = schema;

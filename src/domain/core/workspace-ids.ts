@@ -55,7 +55,7 @@ export function assertWorkspaceStableId(id: string, prefix?: string): string {
   return id;
 }
 
-/** Joins a kind and a token that the caller knows to be new. */
+/** Joins a prefix and a token that the caller knows to be unique. */
 export function createWorkspaceStableId(prefix: string, token: string): string {
   if (!TOKEN.test(token)) throw new Error(`Invalid workspace id token: ${JSON.stringify(token)}`);
   return assertWorkspaceStableId(`${prefix}_${token}`, prefix);

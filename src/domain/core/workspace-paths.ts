@@ -2,7 +2,9 @@ import * as v from "valibot";
 
 const PATH_MAX_LENGTH = 2048;
 
-/** A drive, a backslash or a null; a segment that is empty, "." or "..". Every file access asks. */
+/**
+ * Matches a drive, a backslash, a NUL, or an empty, "." or ".." segment. Runs on every file access.
+ */
 const UNSAFE = /^[a-z]:|[\\\0]|(?:^|\/)\.{0,2}(?:\/|$)/i;
 
 export interface PathOptions {
@@ -38,7 +40,7 @@ export function workspacePathIsWithin(parent: string, path: string): boolean {
   return path === parent || path.startsWith(`${parent}/`);
 }
 
-/** The form in which devices that ignore letter case or Unicode forms tell paths apart. */
+/** Folds letter case and Unicode form, as some file systems do when they compare paths. */
 export function portablePath(path: string): string {
   return PORTABLE.test(path) ? path : path.normalize("NFC").toLocaleLowerCase("en-US");
 }

@@ -89,7 +89,7 @@ export type WorkspaceDocumentSelection = Readonly<
   v.InferOutput<typeof workspaceDocumentSelectionSchema>
 >;
 
-/** Tells documents apart, whatever their titles are. */
+/** The identity of a document, without its title. */
 export function selectionKey(selection: WorkspaceDocumentSelection): string {
   const { workspaceType, projectId, documentId, documentPath } = selection;
   return [workspaceType, projectId, documentId, documentPath].join(":");

@@ -42,7 +42,7 @@ export const legacyModelConfigSchema = v.strictObject({
   temperature: temperatureSchema,
 });
 
-/** Reads stored model settings of any version as those of today. */
+/** Migrates stored model settings of any version to the current one. */
 export function migrateStoredModelSettings(stored: unknown): ModelSettings {
   return parseStored(
     [
@@ -60,7 +60,7 @@ export function migrateStoredModelSettings(stored: unknown): ModelSettings {
   );
 }
 
-/** Early files of version 3 said for each model how it calls tools; it decides that itself now. */
+/** Early files of version 3 stored a tool-call mode for each model; it is dropped. */
 function withoutWritingAgentMode(stored: unknown): unknown {
   if (!isRecord(stored) || stored.schemaVersion !== 3 || !Array.isArray(stored.models))
     return stored;
@@ -100,7 +100,7 @@ export type LegacyModel = Pick<
   "id" | "label" | "modelId" | "baseUrl" | "temperature"
 >;
 
-/** Earlier editions spoke to every provider in the same way, and none of their models thought. */
+/** Earlier versions used one wire API for every provider, and had no thinking levels. */
 export function migrateLegacyModel(model: LegacyModel): CustomModelConfig {
   return {
     id: model.id,

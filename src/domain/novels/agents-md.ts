@@ -1,12 +1,13 @@
+import { codePointCount } from "@/domain/core/code-points";
 export const LONG_AGENTS_MD_PATH = "AGENTS.md";
 export const LONG_AGENTS_MD_MAX_CHARACTERS = 10_000;
 
-/** Counts as the limit does: a character outside the basic plane is one, not two. */
+/** Counts code points, as the limit does. */
 export function longAgentsMdCharacterCount(text: string): number {
-  return [...text].length;
+  return codePointCount(text);
 }
 
-/** How a novel is written: what agents are told on every run, until the author changes it. */
+/** The default AGENTS.md of a novel, which agents get on every run. */
 export const DEFAULT_LONG_AGENTS_MD = `# 长篇上下文
 
 本文说明长篇的五个阶段各写什么、依据什么写：世界观收录约束选择的设定，人物写清谁在行动、为何行动，剧情点依据前两者把全书拆成可写的章节，正文依据章卡成文，持续性账本依据正文记下已经发生的事实。同一个长篇智能体负责全部五个阶段，可以跨阶段阅读，但每类内容只写回自己的阶段。没有读过的内容不当作事实；技能是方法，素材是参考，都不会自动成为作品设定。发现冲突先指出，再用最小的改动解决。账本供后文参考，不锁定任何内容。

@@ -27,7 +27,7 @@ import {
   longChapterContinuityFilePath,
 } from "./long-layout";
 
-/** How a character stands after a chapter, and what befell them until then. */
+/** A character's state after a chapter, and their history until then. */
 export const LongChapterCharacterContinuityFileIndexEntrySchema = v.strictObject({
   characterId: LongCharacterIdSchema,
   currentState: LongMarkdownFileReferenceSchema,

@@ -226,8 +226,8 @@ const projectionSchema = v.pipe(
 );
 
 /**
- * What the ledger knows after the commit that `throughCommitId` names, its watermark. That may be
- * tens of thousands of facts, and hardly an edit touches them: they are checked once.
+ * What the ledger knows after the commit `throughCommitId`. Validation is memoized: there may be
+ * tens of thousands of facts, and few edits touch them.
  */
 export const LongContinuityProjectionSchema = remembering(projectionSchema);
 export type LongContinuityProjection = RecordOf<typeof LongContinuityProjectionSchema>;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { generatedNovel } from "../../../tests/support/novel";
+import { canonicalChapterFiles } from "./canonical-chapter-files";
 import { novelDocument } from "./documents";
 import { collectLongWorkspaceFileReferences } from "./file-references";
-import { canonicalChapterFiles } from "./long-layout";
 
 const NOVEL = generatedNovel({ chapters: 3, volumes: 1, characters: 3 });
 

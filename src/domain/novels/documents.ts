@@ -81,7 +81,7 @@ export interface NovelDocument {
   readonly chapter?: LongChapterFiles;
 }
 
-/** Every save asks for the document that is being written: it is found once for each index. */
+/** Cached by the identity of the index, since every save looks up its document. */
 export function novelDocument(
   index: LongWorkspaceIndex,
   documentId: string,

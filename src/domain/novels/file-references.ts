@@ -6,7 +6,7 @@ import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import { CHAPTER_CONTINUITY_FOLDER, CHAPTER_FOLDER } from "./long-layout";
 
-/** Is shown a file of the novel, and where the index names it. */
+/** Called for each file of the novel, with its path in the index. */
 type Visit = (file: LongWorkspaceFileReference, ...place: (string | number)[]) => void;
 type Walk = (index: FileLists, visit: Visit) => void;
 
@@ -34,7 +34,7 @@ export function collectLongWorkspaceFileReferences(
   return filesOn(OWNED_FILES, fileListsOf(index));
 }
 
-/** No two references share an id, nor a path that some device could take for the same. */
+/** No two references share an id, or a path when case and Unicode form are ignored. */
 export function validateFileReferences(index: FileLists, addIssue: ReportIssue): void {
   const files = filesOn(ALL_FILES, index);
   const places: IssuePath[] = [];
@@ -55,11 +55,9 @@ export function validateFileReferences(index: FileLists, addIssue: ReportIssue):
 }
 
 /**
- * The same in a fraction of the time, for a novel in which all is sound so far.
- *
- * A file's id is then its owner's id and a role, and a chapter's continuity files lie in a folder
- * named after the chapter: where the owners differ, tens of thousands of such files do. A chapter's
- * other files nearly always have a folder to themselves, too.
+ * The fast path, for an index with no issue so far. A file's id is then its owner's id plus a role,
+ * and a chapter's continuity files lie in a folder named after the chapter, so distinct owners
+ * imply distinct files. A chapter's other files nearly always have their own folder too.
  */
 export function filesPlainlyDiffer(lists: FileLists): boolean {
   const { worldbuilding, characterFiles, chapters, storyPlots, commits } = lists;
@@ -85,7 +83,7 @@ export function filesPlainlyDiffer(lists: FileLists): boolean {
 }
 
 function ownersPlainlyDiffer(ids: readonly string[]): boolean {
-  // With a colon, an id could end like a role.
+  // An id with a colon could be mistaken for an id plus a role.
   return areDistinct(ids.map(portablePath)) && !ids.some((id) => id.includes(":"));
 }
 
@@ -178,7 +176,7 @@ const OWNED_FILES = [
   ledgerFiles,
 ];
 
-/** In the order in which repetitions are looked for. */
+/** In the order in which duplicates are reported. */
 const ALL_FILES = [
   bookLine,
   writeReceipts,

@@ -125,7 +125,7 @@ export function longLedgerCommitContainsChapter(
   return longLedgerCommitChapterIds(commit).includes(chapterId);
 }
 
-/** The commit that covers each recorded chapter; the first one, should two claim it. */
+/** The commit of each recorded chapter; the first one if two claim it. */
 export const commitsByChapter = oncePer(
   (commits: readonly LongLedgerCommit[]): ReadonlyMap<string, LongLedgerCommit> => {
     const covering = new Map<string, LongLedgerCommit>();
@@ -162,7 +162,7 @@ export function indexLedgerCommitMemberships(
   return commitsByChapter(commits);
 }
 
-// Other commits may carry a list too; theirs says nothing.
+// Other commits may carry a list too, which is ignored.
 function batchChapterIds({ mode, chapterCardIds }: CommitChapters): readonly string[] | undefined {
   return mode === "text_files_batch" ? chapterCardIds : undefined;
 }

@@ -1,9 +1,16 @@
+import * as v from "valibot";
 import { areDistinct } from "@/domain/core/distinct";
-import type { ReportIssue } from "@/domain/core/schema";
+import { type ReportIssue, rules } from "@/domain/core/schema";
 import { validateBatchChapters } from "./ledger-commits";
-import type { LongLedgerCommitRecord } from "./ledger-record";
+import { type LongLedgerCommitRecord, ledgerRecordFieldsSchema } from "./ledger-record";
 
-/** What a record must say grew from version to version; what it says must always agree. */
+/** The full account of what one commit of the continuity ledger settled. */
+export const LongLedgerCommitRecordSchema = v.pipe(
+  ledgerRecordFieldsSchema,
+  rules((record, addIssue) => validateLedgerRecord(record, addIssue)),
+);
+
+/** Newer record versions require more fields; the consistency rules hold for all. */
 export function validateLedgerRecord(record: LongLedgerCommitRecord, addIssue: ReportIssue): void {
   const { schemaVersion: version } = record;
   if (version >= 2 && record.commitMessage === "") {

@@ -4,10 +4,10 @@ import {
   EMPTY_LONG_CHAPTER_SUMMARY,
   EMPTY_LONG_LEDGER_CHAPTER_OUTPUTS,
   EMPTY_LONG_LEDGER_COVERAGE,
-  LongLedgerCommitRecordSchema,
   longLedgerRecordChapterIds,
   longLedgerRecordCheckpointChapterId,
 } from "./ledger-record";
+import { LongLedgerCommitRecordSchema } from "./ledger-record-rules";
 
 const FIRST_RECORD = {
   schemaVersion: 1,

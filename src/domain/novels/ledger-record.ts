@@ -18,7 +18,6 @@ import {
 } from "./continuity";
 import { LongForeshadowingStatusSchema } from "./foreshadowing";
 import { bodyEvidenceSchema } from "./ledger-commits";
-import { validateLedgerRecord } from "./ledger-record-rules";
 import { LongProjectRelativePathSchema, LongTimestampSchema } from "./long-files";
 import {
   LongBookIdSchema,
@@ -165,7 +164,7 @@ const NoHandoffSchema = v.strictObject({
 
 export const LongLedgerChapterOutputsSchema = v.strictObject({
   characterState: LedgerSummaryTextSchema,
-  // Told apart by the summary, so that a broken handoff names its broken field.
+  // Discriminated by the summary, so that an invalid handoff reports its invalid field.
   handoff: v.lazy((handoff) =>
     v.is(v.object({ summary: v.literal("") }), handoff)
       ? NoHandoffSchema
@@ -218,7 +217,8 @@ export const LongLedgerOpenLoopMutationSchema = v.strictObject({
   evidence: RequiredLedgerEvidenceNoteSchema,
 });
 
-const recordFieldsSchema = v.strictObject({
+/** The fields alone; `LongLedgerCommitRecordSchema` adds the rules between them. */
+export const ledgerRecordFieldsSchema = v.strictObject({
   schemaVersion: v.picklist([1, 2, 3, 4, 5]),
   id: LongLedgerCommitIdSchema,
   bookId: LongBookIdSchema,
@@ -248,12 +248,7 @@ const recordFieldsSchema = v.strictObject({
   ),
 });
 
-/** The full account of what one commit of the continuity ledger settled. */
-export const LongLedgerCommitRecordSchema = v.pipe(
-  recordFieldsSchema,
-  rules((record, addIssue) => validateLedgerRecord(record, addIssue)),
-);
-export type LongLedgerCommitRecord = RecordOf<typeof recordFieldsSchema>;
+export type LongLedgerCommitRecord = RecordOf<typeof ledgerRecordFieldsSchema>;
 
 /** The chapters that a commit settled, in reading order. */
 export function longLedgerRecordChapterIds(record: LongLedgerCommitRecord): string[] {

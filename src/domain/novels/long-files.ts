@@ -69,7 +69,7 @@ function referenceTo(extension: string) {
   return withShortcut(schema, (value) => (isSoundReference(value, extension) ? value : undefined));
 }
 
-/** A long novel has tens of thousands of references, nearly all of them sound: none is copied. */
+/** A fast path that copies nothing, since a long novel has tens of thousands of references. */
 function isSoundReference(value: unknown, extension: string): value is LongWorkspaceFileReference {
   if (!hasReferenceFields(value)) return false;
   const { id, path, updatedAt } = value;
@@ -87,7 +87,7 @@ function isSoundReference(value: unknown, extension: string): value is LongWorks
 
 const REFERENCE_FIELDS = ["id", "path", "updatedAt"] as const;
 
-/** These alone, and in the order in which they are stored. */
+/** Exactly these keys, in their stored order. */
 function hasReferenceFields(
   value: unknown,
 ): value is Record<(typeof REFERENCE_FIELDS)[number], unknown> {

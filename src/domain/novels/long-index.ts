@@ -44,7 +44,7 @@ export const LongPlotIndexSchema = v.strictObject({
 });
 export type LongPlot = RecordOf<typeof LongPlotIndexSchema>;
 
-/** The records of a novel, each for itself. Whether they fit together is checked on top of it. */
+/** The fields alone; the cross-record rules are in `rules/index-validation.ts`. */
 export const LongWorkspaceIndexSnapshotObjectSchema = v.strictObject({
   schemaVersion: LongWorkspaceSchemaVersionSchema,
   bookId: LongBookIdSchema,

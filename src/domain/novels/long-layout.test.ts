@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { canonicalChapterFiles } from "./long-layout";
+import { canonicalChapterFiles } from "./canonical-chapter-files";
 
 it("keeps a chapter's own files under its storage key, and its continuity under its id", () => {
   const files = canonicalChapterFiles("chapter_1", "2026-01-01T00:00:00.000Z");

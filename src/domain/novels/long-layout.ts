@@ -1,15 +1,8 @@
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
-import type { LongChapterCharacterContinuity, LongChapterFiles } from "./chapters";
 import type { LongCharacterFiles } from "./characters";
 import {
   type LongWorkspaceFileReference,
-  longChapterBodyFileId,
-  longChapterCardFileId,
-  longChapterCharacterCurrentStateFileId,
-  longChapterCharacterHistoryFileId,
-  longChapterCharacterStateFileId,
   longChapterForeshadowingChangesFileId,
-  longChapterHandoffFileId,
   longCharacterCoreProfileFileId,
   longCharacterRelationshipsFileId,
 } from "./long-files";
@@ -71,25 +64,6 @@ export function longStoryPlotFilePath(storyPlotId: string, name = "body.md"): st
   return `long/story-plots/${storyPlotId}/${name}`;
 }
 
-/** What a new chapter starts with: nothing written, nothing recorded. */
-export function canonicalChapterFiles(chapterCardId: string, time: string): LongChapterFiles {
-  const directory = longStorageKey(chapterCardId);
-  const file = (id: string, name: string) =>
-    longReference(id, longChapterFilePath(directory, name), time);
-  return {
-    chapterCardId,
-    body: file(longChapterBodyFileId(chapterCardId), "body.md"),
-    card: file(longChapterCardFileId(chapterCardId), "card.md"),
-    characterState: file(longChapterCharacterStateFileId(chapterCardId), "character-state.md"),
-    handoff: file(longChapterHandoffFileId(chapterCardId), "handoff.md"),
-    foreshadowingChanges: canonicalForeshadowingChanges(chapterCardId, time),
-    worldReveals: null,
-    characterContinuity: [],
-    bodyStatus: "empty",
-    commitId: null,
-  };
-}
-
 export function canonicalForeshadowingChanges(
   chapterCardId: string,
   time: string,
@@ -109,26 +83,5 @@ export function canonicalCharacterFiles(characterId: string, time: string): Long
     characterId,
     coreProfile: file(longCharacterCoreProfileFileId(characterId), "core-profile.md"),
     relationships: file(longCharacterRelationshipsFileId(characterId), "relationships.md"),
-  };
-}
-
-export function canonicalCharacterContinuity(
-  chapterCardId: string,
-  characterId: string,
-  time: string,
-): LongChapterCharacterContinuity {
-  const file = (id: string, name: string) =>
-    longReference(
-      id,
-      longChapterCharacterContinuityFilePath(chapterCardId, characterId, name),
-      time,
-    );
-  return {
-    characterId,
-    currentState: file(
-      longChapterCharacterCurrentStateFileId(chapterCardId, characterId),
-      "current-state.md",
-    ),
-    history: file(longChapterCharacterHistoryFileId(chapterCardId, characterId), "history.md"),
   };
 }

@@ -38,7 +38,7 @@ const stageScopesSchema = v.pipe(
   v.check((stages) => uniqueCatalogValues(stages), "Stage scopes must be unique."),
 );
 
-// Entry by entry, since the library's own records drop ids such as “constructor”.
+// Parsed entry by entry, since valibot's `record` drops keys such as “constructor”.
 const stageScopesByLibrarySchema = v.pipe(
   v.custom<Readonly<Record<string, unknown>>>(isRecord, "Expected a map by library id."),
   v.transform((scopes) => Object.entries(scopes)),

@@ -32,7 +32,7 @@ export function projectLongWorkspaceTree(
   };
 }
 
-/** Thousands of nodes, built anew only when the index has changed. */
+/** Cached by the identity of the index, since the tree has thousands of nodes. */
 const sectionsOf = oncePer((index: LongWorkspaceIndex): readonly WorkspaceTreeNode[] => {
   const sections = new TreeSections(index);
   return [
@@ -44,7 +44,7 @@ const sectionsOf = oncePer((index: LongWorkspaceIndex): readonly WorkspaceTreeNo
   ];
 });
 
-/** All that the tree shows of one chapter, and what it was made of beside the chapter's files. */
+/** The nodes of one chapter, with the inputs that they were built from besides its files. */
 interface ChapterNodes {
   readonly title: string;
   readonly isSealed: boolean;
@@ -53,7 +53,7 @@ interface ChapterNodes {
   readonly continuity: WorkspaceTreeNode;
 }
 
-/** Most nodes of a novel are these: a chapter that stays the same keeps its own. */
+/** Cached by the identity of the chapter's records, since these are most of a novel's nodes. */
 const knownChapters = new WeakMap<LongChapterFiles, ChapterNodes>();
 
 const NO_CHILDREN: readonly WorkspaceTreeNode[] = [];

@@ -65,7 +65,7 @@ export const DEFAULT_USER_PREFERENCES: UserPreferences = {
 
 const { schemaVersion, appearance, ...laterFields } = userPreferencesSchema.entries;
 
-/** The form of every edition so far: all but the first two fields came one by one. */
+/** Fits every earlier version: all but the first two fields were added later. */
 export const legacyUserPreferencesSchema = v.strictObject({
   schemaVersion,
   appearance,
@@ -83,7 +83,7 @@ export const legacyUserPreferencesSchema = v.strictObject({
   autoApproveCrossStageOperations: v.exactOptional(v.boolean()),
 });
 
-/** Reads stored preferences of any edition as those of today. */
+/** Migrates stored preferences of any version to the current one. */
 export function migrateStoredUserPreferences(stored: unknown): UserPreferences {
   const { autoApproveCrossStageOperations, contextCompaction, ...preferences } = parse(
     legacyUserPreferencesSchema,
@@ -91,7 +91,7 @@ export function migrateStoredUserPreferences(stored: unknown): UserPreferences {
   );
   return {
     ...DEFAULT_USER_PREFERENCES,
-    // Who never chose was asked before each change so far, and still is.
+    // Earlier versions always asked for approval, so a missing choice keeps that.
     permissionMode: "request-approval",
     ...preferences,
     contextCompaction: migrateContextCompactionSettings(contextCompaction),

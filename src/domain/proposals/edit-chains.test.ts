@@ -60,7 +60,7 @@ describe("any chain of edits by author and agents", () => {
   });
 });
 
-/** An edit may be refused in words for its maker, and in no other way. None touches its base. */
+/** An edit may only fail with a readable refusal, and never mutates its base. */
 function chainOf(seed: number): Step[] {
   const choose = seededChoices(seed);
   const steps: Step[] = [];

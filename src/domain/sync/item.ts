@@ -19,7 +19,7 @@ function isUtcTime(text: string): boolean {
 
 const FORBIDDEN_SEGMENTS = new Set(["", ".", "..", "__proto__", "constructor", "prototype"]);
 
-/** Where a file lies in its item. Such paths become members of records, hence the last three names. */
+/** A file's path in its item. Paths become object keys, so the last three names are refused. */
 export const syncPathSchema = v.pipe(
   textSchema(1, 2048),
   v.check(

@@ -20,9 +20,9 @@ export type SyncedPlotStages = Readonly<Record<"short" | "script", readonly Sync
 const TITLE_MAX_LENGTH = 256;
 
 /**
- * Offers synced plot stages for new works, switched off, each one once: what the author then deletes
- * stays deleted. Stages without room are counted, and get another chance. Without any news, gives the
- * very same defaults.
+ * Adds synced plot stages to the defaults, switched off and only once, so that a deleted one stays
+ * deleted. Stages over the limit are counted and tried again later. Returns the same defaults when
+ * nothing is new.
  */
 export function mergeImportedPlotDefaults(
   defaults: WorkspaceCreationDefaults,

@@ -16,7 +16,7 @@ export function subagentsNeedWebSearch(members: readonly SubagentDefinition[] = 
   );
 }
 
-/** What is stored of a mode: to inherit is to have none. */
+/** The stored form of a mode: "inherit" is stored as absent. */
 export function savedSubagentWebSearchMode(
   mode: SubagentWebSearchMode | undefined,
 ): "on" | "off" | undefined {

@@ -23,7 +23,7 @@ interface ModelChoice {
   readonly temperature?: number;
 }
 
-/** A model of one's own needs all that would have been inherited. */
+/** A member's own model needs every setting that would otherwise be inherited. */
 export function validateSubagentCustomModel(choice: ModelChoice, report: ReportIssue): void {
   const { modelMode, modelId, thinkingLevel, temperature } = choice;
   if (modelMode !== "custom") return;

@@ -91,7 +91,7 @@ function createBookTemplate(bookType: BookType, input: BookTemplateInput): BookT
   };
 }
 
-/** The order in which the ids are drawn gives each its number: it must never change. */
+/** The ids are numbered in the order in which they are created, which must never change. */
 function firstManifest(bookType: BookType, input: BookTemplateInput): BookProjectManifest {
   const { projectId, title, genre, now } = input;
   const defaults = parse(
@@ -228,7 +228,10 @@ function firstSection(
   };
 }
 
+export const LEGACY_PROJECT_ID = "book_legacy";
+
 export interface LegacyWorkspaceText {
+  readonly projectId?: string;
   readonly document: string;
   readonly conversation: Conversation;
   readonly migratedAt: string;
@@ -236,12 +239,13 @@ export interface LegacyWorkspaceText {
 
 /** The short story that takes over the one document which the first versions kept. */
 export function createLegacyShortProjectTemplate({
+  projectId = LEGACY_PROJECT_ID,
   document,
   conversation,
   migratedAt,
 }: LegacyWorkspaceText): BookTemplate {
   const template = createShortProjectTemplate({
-    projectId: "book_legacy",
+    projectId,
     title: "旧版文稿",
     genre: "其他",
     now: migratedAt,

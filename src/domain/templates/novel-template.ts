@@ -3,6 +3,7 @@ import { parse } from "@/domain/core/schema";
 import { assertWorkspaceStableId } from "@/domain/core/workspace-ids";
 import { PROJECTS_FOLDER } from "@/domain/core/workspace-records";
 import { LONG_AGENTS_MD_PATH } from "@/domain/novels/agents-md";
+import { canonicalChapterFiles } from "@/domain/novels/canonical-chapter-files";
 import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
 import {
   LONG_BOOK_LINE_FILE_ID,
@@ -15,7 +16,6 @@ import {
 } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
-  canonicalChapterFiles,
   canonicalCharacterFiles,
   longBodyDirectory,
   longReference,
@@ -122,7 +122,7 @@ function firstIndex(input: LongTemplateInput): LongWorkspaceIndex {
     input.longDefaults ?? createLongCreationDefaults(),
   );
 
-  // The order in which the ids are drawn gives each its number.
+  // The ids are numbered in the order in which they are created.
   const nextId = templateIds(input);
   const worldbuilding = defaults.worldbuilding.map(({ title, format }, place) =>
     firstCategory({ id: nextId("world"), title, order: place + 1 }, format, now),

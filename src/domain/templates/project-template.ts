@@ -34,7 +34,7 @@ export interface ProjectTemplate<Manifest, Summary> {
   readonly tree: WorkspaceTreeNode;
 }
 
-/** Numbers the ids of a new work as they are drawn: drawn in the same order, they are the same. */
+/** Creates the numbered ids of a new work; the same order of calls gives the same ids. */
 export function templateIds({ projectId, idFactory }: ProjectTemplateInput) {
   const factory = idFactory ?? createDeterministicWorkspaceIdFactory(projectId);
   return (kind: string): string => assertWorkspaceStableId(factory.next(kind), kind);

@@ -49,7 +49,7 @@ export const workspaceAppendIntentSchema = v.pipe(
 );
 export type WorkspaceAppendIntent = RecordOf<typeof workspaceAppendIntentSchema>;
 
-/** What fits no version stays as it is, for the schema to say what is wrong with it. */
+/** A value of no known version is left for the schema to refuse. */
 function inCurrentVersion(stored: unknown): unknown {
   try {
     return migrateStoredConversation(stored);

@@ -108,13 +108,18 @@ export function createLongProjectSummary(
   });
 }
 
-/** Once for each state of a novel: the registry and the drawer both ask after a change. */
+/**
+ * Memoized by the identity of the novel's records, since both the registry and the drawer need it.
+ */
 const summarizeLongWorkspace = oncePer((index: LongWorkspaceIndex) => ({
   documentCount: countLongWorkspaceDocuments(index),
   navigation: createLongBookNavigationSummary(index),
 }));
 
-/** A chapter's files are all Markdown and a commit's none, so neither is listed to count them. */
+/**
+ * A chapter's files are all Markdown and a commit has none, so they are counted without listing
+ * them.
+ */
 export function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
   const ledger = { ...index.ledger, commits: [] };
   const others = collectLongWorkspaceFileReferences({ ...index, chapters: [], ledger });
@@ -132,7 +137,7 @@ export function toWorkspaceProjectSummary(
   return { id, title, workspaceType, status, updatedAt, rootPath, documentCount };
 }
 
-/** A work's id tells its type, and its folder is named after the id. */
+/** A work's id prefix gives its type, and its folder is named after the id. */
 function standsInItsPlace<
   T extends {
     readonly id: string;

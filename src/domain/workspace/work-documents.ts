@@ -40,7 +40,7 @@ const lastAsked = new WeakMap<
 function nodeOfDocument(trees: Trees, projectId: string, documentId: string) {
   const work = workOf(trees, projectId);
   if (!work) return undefined;
-  // The editor asks for the open document at every keystroke, and a novel has tens of thousands.
+  // Cached by the identity of the tree: every keystroke looks up the open document among thousands.
   const last = lastAsked.get(work);
   if (last?.documentId === documentId) return last.node;
   const holds = (node: WorkspaceTreeNode) =>
@@ -59,7 +59,7 @@ function workOf(trees: Trees, projectId: string): WorkspaceTreeNode | undefined 
   return trees.find((tree) => tree.projectId === projectId);
 }
 
-/** Level by level: of several nodes that match, the one nearest to the root counts. */
+/** Breadth first, so the match nearest to the root wins. */
 function nearestNode(
   work: WorkspaceTreeNode | undefined,
   matches: (node: WorkspaceTreeNode) => unknown,

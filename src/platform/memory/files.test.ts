@@ -1,8 +1,8 @@
 import { testTransactionalFiles } from "../../../tests/support/device-contract";
 import { MemoryDisk, MemoryFiles } from "./files";
 
-testTransactionalFiles("in memory", async (room) => {
-  const disk = new MemoryDisk(room);
+testTransactionalFiles("in memory", async (capacity) => {
+  const disk = new MemoryDisk(capacity);
   return {
     files: filesOn(disk),
     killAndRestart: async () => filesOn(disk.afterPowerCut()),

@@ -5,7 +5,7 @@ import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
-import { RememberedFiles } from "@/storage/files/remembered-files";
+import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
 export interface BookManifestsOptions {
@@ -14,20 +14,20 @@ export interface BookManifestsOptions {
   readonly corruptBackup: CorruptFileBackup;
 }
 
-/** The manifests of short stories and scripts. None is read or checked again before it changes. */
+/** The manifests of short stories and scripts, cached until the file's version changes. */
 export class BookManifests {
   private readonly options: BookManifestsOptions;
-  private readonly files: RememberedFiles<BookProjectManifest>;
+  private readonly files: ParsedFileCache<BookProjectManifest>;
 
   constructor(options: BookManifestsOptions) {
     this.options = options;
-    this.files = new RememberedFiles(options.backend, (path) => this.open(path));
+    this.files = new ParsedFileCache(options.backend, (path) => this.open(path));
   }
 
   async load(type: BookType, projectId: string): Promise<BookProjectManifest> {
     const path = manifestPath(type, projectId);
     try {
-      const manifest = (await this.find(path)) ?? (await this.open(path)); // the device says what is missing
+      const manifest = (await this.find(path)) ?? (await this.open(path)); // throws the backend's error for the missing file
       if (manifest.bookType === type) return manifest;
     } catch (failure) {
       if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
@@ -41,11 +41,11 @@ export class BookManifests {
     return this.files.read(path);
   }
 
-  /** Takes a manifest that was checked when it was made. */
+  /** The manifest must already be validated. */
   async write(manifest: BookProjectManifest): Promise<void> {
     const path = manifestPath(manifest.bookType, manifest.id);
     await this.options.writer.write(path, serializeJson(manifest));
-    await this.files.remember(path, manifest);
+    await this.files.store(path, manifest);
   }
 
   private open(path: string): Promise<BookProjectManifest> {

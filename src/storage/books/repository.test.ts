@@ -146,7 +146,7 @@ describe("looking through all works", () => {
     expect(again.manifests.filter((known, n) => known !== manifests[n])).toHaveLength(1);
   });
 
-  test("passes over what is no work, and tells what can't be opened", async () => {
+  test("skips what is no work, and reports what can't be opened", async () => {
     const { books, backend } = booksOn(await emptyDevice());
     await books.create(seedOf(newStory()));
     const text = await backend.read(`${ROOT}/book_rain/quillmere.json`);

@@ -61,8 +61,7 @@ export interface BookProjectScan {
 }
 
 /**
- * The short stories and scripts on the device. It has no queue of its own: whoever calls it has the
- * work's turn.
+ * The short stories and scripts on the device. Callers hold the work's lock in the project queue.
  */
 export class BookProjectRepository {
   private readonly options: BookProjectRepositoryOptions;
@@ -189,7 +188,7 @@ export class BookProjectRepository {
     };
   }
 
-  /** The manifest in a folder, if there is one, or what the author reads about it. */
+  /** The manifest in a folder, if there is one, or a warning for the author. */
   private async openFolder(
     { name, path }: FileTreeEntry,
     unreadableIds: string[],

@@ -27,8 +27,8 @@ interface NewText {
 }
 
 /**
- * The manifest decides. Whatever it names is written before it, and whatever it no longer names is
- * deleted after it, so that a crash leaves at most a file that nobody misses.
+ * The manifest is the commit point. New files are written before it and removed files are deleted
+ * after it, so a crash leaves at most an unreferenced file.
  */
 export async function commitStructureChange(
   files: BookStructureFiles,
@@ -37,16 +37,16 @@ export async function commitStructureChange(
   const { backend, writer, manifests } = files;
   try {
     for (const { document, text } of texts) await writer.write(bookPath(after, document), text);
-    await manifests.write(after); // from here on the change is made
+    await manifests.write(after); // commit point
   } catch (failure) {
-    await undo(files, before, texts).catch(() => {}); // what went wrong first is the news
+    await undo(files, before, texts).catch(() => {}); // the first failure is the one reported
     throw failure;
   }
   await Promise.allSettled(dropped.map((document) => backend.delete(bookPath(before, document))));
   return after;
 }
 
-/** A write can fail and have landed all the same: nothing goes that the stored manifest may name. */
+/** A failed write may have landed, so no file is deleted that the stored manifest may name. */
 async function undo(
   { backend, writer, manifests }: BookStructureFiles,
   before: BookProjectManifest,

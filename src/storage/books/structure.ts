@@ -102,7 +102,7 @@ export class BookStructureRepository {
       texts: createdDocument ? [{ document: createdDocument, text }] : [],
       dropped: [],
     });
-    // Only now: for a moment the author has the text twice, but never not at all.
+    // Cleared last, so that a crash leaves the text twice rather than not at all.
     try {
       await this.options.writer.write(bookPath(before, overview), "");
     } catch (failure) {
@@ -112,7 +112,7 @@ export class BookStructureRepository {
     return manifest;
   }
 
-  /** Each step needs the one before it: a text goes only when the structure shows it elsewhere. */
+  /** In this order, so that a text is deleted only after the structure shows it elsewhere. */
   private async returnToText(
     before: BookProjectManifest,
     overview: WorkspaceDocumentReference,

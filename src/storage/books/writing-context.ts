@@ -15,7 +15,7 @@ export interface BookWritingContext {
   readonly projectId: string;
   readonly workspaceType: BookType;
   readonly content: string;
-  /** The file holds more than this. */
+  /** The file is longer than `content`. */
   readonly truncated: boolean;
 }
 

@@ -89,7 +89,7 @@ async function readRepeated(leaf: string, height: number): Promise<string> {
 }
 
 testEveryFault("a text is stored whole, or can be stored again", {
-  deed: (device) => blobsOn(device).put(LONG_TEXT.slice(0, CHUNK * 2)),
+  run: (device) => blobsOn(device).put(LONG_TEXT.slice(0, CHUNK * 2)),
   after: async (device) => {
     const reference = await blobsOn(device).put(LONG_TEXT.slice(0, CHUNK * 2));
     expect(await blobsOn(device).read(reference)).toBe(LONG_TEXT.slice(0, CHUNK * 2));

@@ -29,13 +29,13 @@ export interface ConversationBlobStoreOptions {
   readonly digests?: NodeDigests;
 }
 
-/** Remembers parsed nodes by their path while many texts are read. */
+/** Caches parsed nodes by path for one read of many texts. Nodes never change. */
 export interface BlobNodeCache {
   get(path: string): ConversationBlobNode | undefined;
   put(path: string, node: ConversationBlobNode, fileLength: number): void;
 }
 
-/** A node with all below it. Its text is put together once the whole length is known to be sound. */
+/** A node with its subtree. Its text is joined only after the total length has been checked. */
 interface Subtree {
   readonly text: string;
   readonly children: readonly Subtree[];
@@ -44,8 +44,8 @@ interface Subtree {
 }
 
 /**
- * Keeps long texts as trees of small files, each named by the digest of what it holds. Equal pieces
- * are stored once, no file ever changes, and every read can tell whether a file is what it was.
+ * Stores long texts as trees of small content-addressed files. Equal pieces are stored once, no
+ * file ever changes, and every read verifies the digest.
  */
 export class ConversationBlobStore {
   private readonly backend: FileTreeBackend;
@@ -72,8 +72,8 @@ export class ConversationBlobStore {
   }
 
   /**
-   * Stores a text and gives its root; `hashes` receives the names of all its nodes. Nodes that are
-   * known to be in place are not looked for: a text that grows has many of them.
+   * Stores a text and returns its root; `hashes` receives the hashes of all its nodes. Nodes known
+   * to be stored are skipped, which are most nodes of a growing text.
    */
   async put(
     text: string,
@@ -84,8 +84,8 @@ export class ConversationBlobStore {
     try {
       if (text.length > CONVERSATION_BLOB_MAX_TEXT_UNITS) throw new Error("The text is too long.");
       return await this.putTree(text, stored, inPlace);
-    } catch {
-      throw new QuillmereError("storage", WRITING_FAILED);
+    } catch (cause) {
+      throw new QuillmereError("storage", WRITING_FAILED, { cause });
     } finally {
       for (const hash of stored) hashes?.add(hash);
     }
@@ -168,8 +168,8 @@ export class ConversationBlobStore {
     };
     try {
       return { root: await load(root, 0), hashes: loaded.keys() };
-    } catch {
-      throw new QuillmereError("storage", READING_FAILED);
+    } catch (cause) {
+      throw new QuillmereError("storage", READING_FAILED, { cause });
     }
   }
 
@@ -214,6 +214,6 @@ function branch(children: readonly Subtree[]): Subtree {
 }
 
 function textOf({ text, children, length }: Subtree): string {
-  if (length === 0) return ""; // no limit of length ends a tree that names empty leaves again and again
+  if (length === 0) return ""; // the length limit alone would not stop a tree that repeats empty leaves
   return text + children.map(textOf).join("");
 }

@@ -67,7 +67,7 @@ export function decodeValue(value: EncodedValue, textOf: ReadonlyMap<string, str
     case "array":
       return value.items.map((item) => decodeValue(item, textOf));
     case "object":
-      // Makes a member of every name: by assignment, "__proto__" would change what the record is.
+      // Defines the members, because assigning "__proto__" would change the prototype.
       return Object.fromEntries(
         value.entries.map(([name, member]) => [name, decodeValue(member, textOf)]),
       );

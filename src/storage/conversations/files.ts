@@ -44,7 +44,7 @@ export const storedConversationSessionSchema = v.strictObject({
 });
 export type StoredConversationSession = RecordOf<typeof storedConversationSessionSchema>;
 
-/** A piece of a message; its long texts lie apart, so that what is said twice is stored once. */
+/** A value of a message. Long texts are separate blobs, so that a repeated one is stored once. */
 export type EncodedValue =
   | { readonly kind: "scalar"; readonly value: string | number | boolean | null }
   | { readonly kind: "text"; readonly reference: ConversationBlobReference }
@@ -64,11 +64,11 @@ export const conversationMigrationArchiveSchema = v.strictObject({
 });
 export type ConversationMigrationArchive = RecordOf<typeof conversationMigrationArchiveSchema>;
 
-/** As long as it lies there, the conversation may have pieces that nothing needs any more. */
+/** While this marker exists, the conversation may have unreferenced blobs. */
 export const conversationMaintenanceSchema = v.strictObject({ schemaVersion: v.literal(1) });
 export type ConversationMaintenanceMarker = RecordOf<typeof conversationMaintenanceSchema>;
 
-/** By hand: a message has thousands of values, and a chat thousands of messages. */
+/** A hand-written check, for speed: a message has thousands of values. */
 function isEncodedValue(value: unknown): boolean {
   if (typeof value !== "object" || value === null || !("kind" in value)) return false;
   if (Object.keys(value).length !== 2) return false;

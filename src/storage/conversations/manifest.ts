@@ -14,7 +14,7 @@ export function manifestIn(text: string): ConversationFileManifest | undefined {
   return result.success ? result.output : undefined;
 }
 
-/** Whether a text that holds no sound manifest was one: older conversations have lower versions. */
+/** Whether an invalid text was meant to be a manifest; older conversations have lower versions. */
 export function isDamagedManifest(text: string): boolean {
   const content = jsonIn(text);
   if (typeof content !== "object" || content === null) return false;

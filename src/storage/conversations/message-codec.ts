@@ -15,7 +15,7 @@ export interface Stored<T> {
 
 export type StoredMessage = Stored<ChatMessage>;
 
-/** Messages are never changed in place: one that was read or written before is known again. */
+/** Cached by the identity of the message, which is immutable. */
 export class ConversationMessageCodec {
   private readonly blobs: ConversationBlobStore;
   private readonly known = new WeakMap<ChatMessage, StoredMessage>();
@@ -25,8 +25,8 @@ export class ConversationMessageCodec {
   }
 
   /**
-   * The message as it lies on disk, if that is known. `published` is what the conversation on disk has
-   * in its place: what nothing refers to can be half collected as garbage, and is written again.
+   * The stored form of a message, if it is cached. `published` is the stored conversation's entry
+   * for it: an unreferenced message may be partly garbage-collected, and must be written again.
    */
   recall(message: ChatMessage, published?: StoredMessage): StoredMessage | undefined {
     const known = this.known.get(message);
@@ -43,7 +43,7 @@ export class ConversationMessageCodec {
     const value = encodeValue(record, referenceOf);
     const encoded = JSON.stringify({ schemaVersion: 1, value } satisfies StoredConversationMessage);
     const reference = await this.blobs.put(encoded, nodes, published?.nodes);
-    return this.remember({ record, reference, nodes }, message);
+    return this.addToCache({ record, reference, nodes }, message);
   }
 
   async read(reference: ConversationBlobReference, cache?: BlobNodeCache): Promise<StoredMessage> {
@@ -55,10 +55,10 @@ export class ConversationMessageCodec {
       if (!textOf.has(text.hash)) textOf.set(text.hash, await this.blobs.read(text, cache, nodes));
     }
     const record = parse(chatMessageSchema, decodeValue(value, textOf));
-    return this.remember({ record, reference, nodes });
+    return this.addToCache({ record, reference, nodes });
   }
 
-  private remember(stored: StoredMessage, source = stored.record): StoredMessage {
+  private addToCache(stored: StoredMessage, source = stored.record): StoredMessage {
     this.known.set(stored.record, stored);
     this.known.set(source, stored);
     return stored;

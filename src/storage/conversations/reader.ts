@@ -2,7 +2,7 @@ import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { type ConversationFile, ConversationFileStore } from "./file-store";
 
-/** Reads a conversation without the means to change anything. */
+/** Read-only access to a conversation. */
 export function readConversationFile(
   backend: FileTreeBackend,
   path: string,

@@ -41,7 +41,7 @@ describe("a reply grows while the app saves it", () => {
       [savedWords, isFinished] = [0, false];
       await conversationsOn(phone).save(PATH, SAVED);
     },
-    deed: async (phone) => {
+    run: async (phone) => {
       const conversations = conversationsOn(phone);
       // A save that fails is tried again with the next words.
       for (const words of [1000, 9000, 9500]) {
@@ -70,7 +70,7 @@ describe("a reply grows while the app saves it", () => {
           error: { code: "unknown", message: `${INTERRUPTED}你可以重新发送任务。` },
         });
       }
-      // What was collected as garbage is noticed only by who reads every piece again.
+      // Only a read without the cache notices a blob that was wrongly collected.
       expect(await conversationsOn(phone).load(PATH)).toEqual({ conversation, warnings: [] });
       expect(await conversationsOn(phone).recover(PATH)).toEqual([]);
     },
@@ -78,7 +78,7 @@ describe("a reply grows while the app saves it", () => {
 });
 
 testEveryFault("a conversation begins, or can begin at the next start", {
-  deed: (phone) => conversationsOn(phone).load(PATH),
+  run: (phone) => conversationsOn(phone).load(PATH),
   after: async (phone) => {
     const { conversation, warnings } = await conversationsOn(phone).load(PATH);
     expect([conversation.messages, warnings]).toEqual([[], []]);
@@ -203,12 +203,12 @@ describe("the author changes a prompt and runs it again", () => {
     expect(conversation).toEqual(rewritten);
     await expect(conversations.save(PATH, rewritten, rewrite)).rejects.toThrow("会话已变化");
     const pieces = Object.values(await textsIn(storageOn(device).backend)).join();
-    expect(pieces).not.toContain(LONG_REPLY.id); // nothing keeps what the author took back
+    expect(pieces).not.toContain(LONG_REPLY.id); // the replaced messages are gone from the disk
   });
 
   testEveryFault("the conversation is the old one or the new one", {
     before: (phone) => conversationsOn(phone).save(PATH, SAVED),
-    deed: (phone) => conversationsOn(phone).save(PATH, rewritten, rewrite),
+    run: (phone) => conversationsOn(phone).save(PATH, rewritten, rewrite),
     after: async (phone, confirmed) => {
       const { conversation } = await conversationsOn(phone).load(PATH);
       expect(confirmed ? [rewritten] : [rewritten, SAVED]).toContainEqual(conversation);

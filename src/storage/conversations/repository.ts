@@ -41,11 +41,11 @@ export interface ReplaceableConversation {
 }
 
 /**
- * The conversations as the app uses them: one is made where none is, what a crash cut off is settled,
- * and a save never takes away what was written beside it. Damaged conversations stay as they are.
+ * Loads and saves conversations: it creates a missing one, settles an interrupted run, and merges
+ * what transactions stored meanwhile. Damaged conversations are left as they are.
  */
 export class ConversationRepository {
-  /** For transactions that write a conversation with other files: one memory serves both. */
+  /** For transactions that write a conversation with other files, so that both share one cache. */
   readonly files: ConversationFileStore;
   private readonly options: ConversationRepositoryOptions;
 
@@ -63,7 +63,7 @@ export class ConversationRepository {
       file = await this.files.read(path, text);
     } catch (failure) {
       if (isDamagedManifest(text) || (await this.files.hasSegments(path))) {
-        throw unreadableConversation();
+        throw unreadableConversation(failure);
       }
       if (!normalizing) throw failure;
       await corruptBackup.move(path);
@@ -90,8 +90,8 @@ export class ConversationRepository {
   }
 
   /**
-   * Settles what a crash cut off, and gives what the author should know. A conversation in order is
-   * not opened for it: a start does this for every work.
+   * Settles an interrupted run, and returns warnings for the author. It runs for every work at
+   * start-up, so a settled conversation is not opened.
    */
   async recover(path: string): Promise<readonly string[]> {
     if (await this.files.isSettled(path)) return [];
@@ -124,7 +124,7 @@ export class ConversationRepository {
     return this.files.write(path, next, { collectGarbage: leavesGarbage(stored, next) });
   }
 
-  /** For whoever puts another conversation in the place of the one that has been read. */
+  /** For replacing a conversation only if it is unchanged since it was read. */
   async readForReplace(path: string): Promise<ReplaceableConversation> {
     if (await this.options.backend.exists(path)) return this.files.read(path);
     if (await this.files.hasSegments(path)) throw unreadableConversation();
@@ -149,8 +149,8 @@ export class ConversationRepository {
   }
 
   /**
-   * Makes an empty conversation in a single file, as new works have it. Its pieces come later: pieces
-   * without a conversation file are all that is left of a lost one, and a crash must not look like it.
+   * Creates an empty conversation as a single file. Blobs without a conversation file mean a lost
+   * conversation, so a crash here must not leave any.
    */
   private async begin(path: string): Promise<void> {
     if (await this.files.hasSegments(path)) throw unreadableConversation();
@@ -209,7 +209,7 @@ export class ProjectConversationRepository {
   }
 }
 
-/** While a reply grows, every save leaves some; it is removed once, at the end. */
+/** While a reply grows, every save leaves garbage; it is collected once, at the end. */
 function leavesGarbage(stored: Conversation, next: Conversation): boolean {
   const kept = new Set([next.activeSessionId, ...next.history.map(({ id }) => id)]);
   const hadSessions = stored.history.map(({ id }) => id);

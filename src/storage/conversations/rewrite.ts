@@ -4,8 +4,8 @@ import { parse } from "@/domain/core/schema";
 import { type ConversationFileStore, WITHOUT_COLLECTION } from "./file-store";
 
 /**
- * Writes a conversation that drops messages of the previous one. A write that reports a failure can
- * have landed all the same, and the author must not be shown the one while the other is on disk.
+ * Writes a conversation that drops messages of the previous one. A failed write may have landed, so
+ * it then finds out which of the two is on disk.
  */
 export async function commitConversationRewrite(
   files: ConversationFileStore,
@@ -22,7 +22,7 @@ export async function commitConversationRewrite(
       if (text === canonicalText(next)) return stored.conversation;
       if (text === canonicalText(previous)) throw failure;
     }
-    throw new ConversationRewriteRecoveryError();
+    throw new ConversationRewriteRecoveryError(failure);
   }
 }
 

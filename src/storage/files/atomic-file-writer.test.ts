@@ -9,7 +9,7 @@ import { readValidatedJson } from "./validated-json";
 
 testEveryFault("a chapter holds its old text or its new one, whole", {
   before: (device) => storageOn(device).writer.write("book/chapter.md", "旧旧旧旧"),
-  deed: (device) => storageOn(device).writer.write("book/chapter.md", "新新新新新新"),
+  run: (device) => storageOn(device).writer.write("book/chapter.md", "新新新新新新"),
   after: async (device, confirmed) => {
     const text = await storageOn(device).backend.read("book/chapter.md");
     expect(confirmed ? ["新新新新新新"] : ["旧旧旧旧", "新新新新新新"]).toContain(text);

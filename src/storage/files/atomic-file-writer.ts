@@ -6,8 +6,8 @@ import { type CreateOperationId, safeSuffix } from "./operation-ids";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 
 /**
- * Writes texts that must not be lost. A file holds its old text or its new one, whole, whenever the
- * app dies, and no write counts before the device has given the same text back.
+ * Writes files atomically: after a crash a file holds its whole old text or its whole new one.
+ * Every write is read back and compared.
  */
 export class AtomicFileWriter {
   private readonly backend: FileTreeBackend;
@@ -23,16 +23,16 @@ export class AtomicFileWriter {
     try {
       await this.backend.write(temporary, text);
       await this.verify(temporary, text, path, "temporary");
-      await this.backend.move(temporary, path, true); // from here on the new text holds
+      await this.backend.move(temporary, path, true); // commit point
       await this.verify(path, text, path, "commit");
     } catch (failure) {
-      // What went wrong first is the news; a temporary that stays is removed at the next start.
+      // The first failure is the one reported; the next start removes a leftover temporary file.
       await this.backend.delete(temporary).catch(() => {});
       throw failure;
     }
   }
 
-  /** Writes what a reader will get back, so that no record is stored that cannot be opened. */
+  /** Validates the record first, so that nothing is stored that cannot be read again. */
   async writeJson<T>(path: string, value: unknown, schema: Schema<T>): Promise<T> {
     const text = serializeJson(parse(schema, value));
     const stored = parse(schema, JSON.parse(text));
@@ -40,7 +40,7 @@ export class AtomicFileWriter {
     return stored;
   }
 
-  /** Puts a text ready for `commitStaged`, in a staging folder that the caller looks after. */
+  /** Writes and verifies a text for `commitStaged`. The caller cleans up the staging folder. */
   async stage(staged: string, path: string, text: string): Promise<void> {
     assertSafeWorkspacePath(path);
     await this.backend.write(staged, text);
@@ -55,7 +55,7 @@ export class AtomicFileWriter {
     return version;
   }
 
-  /** Compares a file with the text it should hold; a failure names the file that it is for. */
+  /** Compares a file with the text it should hold; the error names the target file. */
   async verify(
     file: string,
     expected: string,

@@ -2,8 +2,8 @@ import type { FileTreeBackend } from "./backend/file-tree-backend";
 import { WORKSPACE_ROOT, workspaceParentPath } from "./backend/file-tree-paths";
 
 /**
- * Tells of thousands of files whether they are there, with one look at each folder that is and none
- * below a missing one. For one search: what changes after the look is not seen.
+ * Checks the existence of thousands of files with one listing for each folder. The listings are
+ * cached and never invalidated, so use an instance for one search only.
  */
 export class ListedFiles {
   private readonly backend: FileTreeBackend;

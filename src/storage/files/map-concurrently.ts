@@ -2,16 +2,16 @@
 const AT_ONCE = 64;
 
 /**
- * Does the same for many files, several at a time. Fails only when none is under way any more, so that
- * whoever tidies up then is not overtaken.
+ * Runs a task for many files, several at a time. It fails only after all running tasks have ended,
+ * so that the caller's cleanup doesn't race with them.
  */
 export async function mapConcurrently<T, Result>(
   entries: readonly T[],
-  deed: (entry: T) => Promise<Result>,
+  task: (entry: T) => Promise<Result>,
 ): Promise<readonly Result[]> {
   const results: Result[] = [];
   for (let start = 0; start < entries.length; start += AT_ONCE) {
-    const run = entries.slice(start, start + AT_ONCE).map(deed);
+    const run = entries.slice(start, start + AT_ONCE).map(task);
     await Promise.allSettled(run);
     results.push(...(await Promise.all(run)));
   }

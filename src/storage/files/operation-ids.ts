@@ -8,9 +8,9 @@ export function operationIds(clock: Clock, random: Random): CreateOperationId {
   return () => `operation_${createToken()}`;
 }
 
-/** Gives what follows the kind in a new id: the time, then digits that no other id has. */
+/** Creates the unique part of ids: the time, followed by unique digits. */
 export function newTokens(clock: Clock, random: Random): () => string {
-  // Drawn once: every save needs an id, and asking the device for randomness takes longer than all else.
+  // Drawn once: every save needs an id, and the device's random source is slow.
   const run = Array.from(random.bytes(10), (byte) => (byte % 36).toString(36)).join("");
   let count = 0;
   return () => {
@@ -19,7 +19,7 @@ export function newTokens(clock: Clock, random: Random): () => string {
   };
 }
 
-/** The form in which an id or a time may end a file's name; start-up knows leftovers by it. */
+/** Makes an id or a time safe as a file name suffix; the start-up cleanup matches this form. */
 export function safeSuffix(text: string): string {
   return text.replace(/[^\w-]/g, "-") || "operation";
 }

@@ -1,7 +1,6 @@
 /**
- * Gives each work, library or shared file to one task at a time, in the order in which they came.
- *
- * A task may wait for one of another key, never for one of its own: that would wait for itself.
+ * A lock for each key (a work, library or shared file): its tasks run one at a time, in order. It
+ * is not reentrant: a task that waits for another task of its own key deadlocks.
  */
 export class ProjectOperationQueue {
   private readonly tails = new Map<string, Promise<void>>();
@@ -16,5 +15,5 @@ export class ProjectOperationQueue {
   }
 }
 
-/** A failure belongs to whoever asked for the task; the next one runs all the same. */
+/** A failure goes to the task's caller; the next task runs all the same. */
 function ignore(): void {}

@@ -4,8 +4,11 @@ import type { FileTreeBackend } from "./backend/file-tree-backend";
 export class InvalidWorkspaceJsonError extends Error {
   override readonly name = "InvalidWorkspaceJsonError";
 
-  constructor(readonly path: string) {
-    super(`Invalid JSON data in workspace file: ${path}`);
+  constructor(
+    readonly path: string,
+    options?: ErrorOptions,
+  ) {
+    super(`Invalid JSON data in workspace file: ${path}`, options);
   }
 }
 
@@ -16,7 +19,7 @@ export async function readValidatedJson<T>(
 ): Promise<T> {
   const text = await backend.read(path);
   const result = safeParse(schema, jsonIn(text));
-  if (!result.success) throw new InvalidWorkspaceJsonError(path);
+  if (!result.success) throw new InvalidWorkspaceJsonError(path, { cause: result.error });
   return result.output;
 }
 

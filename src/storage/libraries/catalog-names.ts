@@ -1,7 +1,7 @@
 /** How many characters (code points) the folder name of a library or group may have. */
 export const CATALOG_DIRECTORY_NAME_MAX_CHARACTERS = 80;
 const ENTRY_STEM_MAX_CHARACTERS = 120;
-/** With this many names taken, nobody looks further for a free one. */
+/** The most attempts at finding a free name. */
 export const MAX_NAMING_ATTEMPTS = 100_000;
 
 const UNNAMED = "未命名";

@@ -47,7 +47,10 @@ export class CatalogProjectCreator {
     return this.create(newGroup(input, id, this.options.now()));
   }
 
-  /** Takes a new project back. Out of sight first: half a library would be reported at every start. */
+  /**
+   * Rolls back a new project. It is renamed first, or half a library would be reported at every
+   * start.
+   */
   async deleteCreatedProject({ projectPath }: CatalogProjectRegistration): Promise<void> {
     const staged = this.stagingFolder();
     await this.options.backend.move(projectPath, staged);

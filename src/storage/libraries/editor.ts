@@ -53,7 +53,9 @@ interface LibraryChange {
   readonly expectedRevision?: number;
 }
 
-/** Changes the overview and the entries of libraries; each change counts the manifest's revision up. */
+/**
+ * Changes the overview and the entries of libraries; each change raises the manifest's revision.
+ */
 export class CatalogLibraryEditor {
   private readonly options: CatalogLibraryEditorOptions;
 
@@ -116,7 +118,9 @@ export class CatalogLibraryEditor {
       await this.writeManifest(registration, next);
     } catch (failure) {
       await writer.write(file, formerText).catch(() => {
-        throw new QuillmereError("storage", "库条目更新失败，且无法恢复原正文。");
+        throw new QuillmereError("storage", "库条目更新失败，且无法恢复原正文。", {
+          cause: failure,
+        });
       });
       throw failure;
     }

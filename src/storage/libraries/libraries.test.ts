@@ -271,7 +271,7 @@ test("libraries from the community are registered before their install counts as
 
 testEveryFault("a library and a group are there whole or not at all", {
   before: (device) => registriesOn(device).coordinator.createLibrary(SKILL),
-  async deed(device) {
+  async run(device) {
     const { coordinator } = registriesOn(device);
     await coordinator.createLibrary(MATERIAL);
     await coordinator.createGroup(GROUP);
@@ -291,7 +291,7 @@ testEveryFault("changes to a library keep every text", {
     await coordinator.createLibrary(MATERIAL);
     await coordinator.createEntry({ ...ENTRY, title: "城", content: "旧" });
   },
-  async deed(device) {
+  async run(device) {
     const { coordinator } = registriesOn(device);
     await coordinator.saveEntry({ ...LIBRARY, entryId: "entry_2", content: "新" });
     await coordinator.saveOverview({ ...LIBRARY, content: "概览" });

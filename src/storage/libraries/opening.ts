@@ -16,29 +16,29 @@ import {
   catalogManifestPath,
   catalogProjectEntryPath,
 } from "@/storage/files/layout/catalog-paths";
-import { RememberedFiles } from "@/storage/files/remembered-files";
+import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 
 /** A library or group whose folder is sound, or why it can't be shown. */
 export type OpenedCatalogProject =
   | { readonly manifest: CatalogProjectManifest; readonly diagnostic?: undefined }
   | { readonly manifest?: undefined; readonly diagnostic: CatalogProjectDiagnostic };
 
-/** What the text of a manifest came to. */
+/** The result of parsing a manifest. */
 type ManifestReading =
   | { readonly manifest: CatalogProjectManifest }
   | { readonly problem: string; readonly claimedId?: string };
 
 /**
- * What is known of the manifests. Hand one to every scan, and an unchanged library costs a single
- * question to the device: its entries are looked for when its manifest is new, not at every turn.
+ * A cache of manifests, valid while the file's version is unchanged. With it, scanning an unchanged
+ * library costs one file check: its entries are checked only when its manifest changes.
  */
 export class KnownManifests {
-  readonly files: RememberedFiles<ManifestReading>;
-  /** Those of which all entries were there. */
+  readonly files: ParsedFileCache<ManifestReading>;
+  /** The manifests whose entry files all existed. */
   readonly complete = new WeakSet<CatalogProjectManifest>();
 
   constructor(backend: FileTreeBackend) {
-    this.files = new RememberedFiles(backend, async (path) => manifestIn(await backend.read(path)));
+    this.files = new ParsedFileCache(backend, async (path) => manifestIn(await backend.read(path)));
   }
 }
 
@@ -66,7 +66,7 @@ export async function openCatalogProject(
 ): Promise<OpenedCatalogProject> {
   const { id, domain, projectPath } = registration;
   const path = catalogManifestPath(projectPath);
-  // Only a manifest that is there counts as damaged: a device that can't tell fails once more.
+  // Only an existing manifest counts as damaged; a failing device throws again here.
   const reading = await known.files
     .read(path)
     .catch(async () => ((await backend.exists(path)) ? NO_JSON : null));
@@ -121,7 +121,7 @@ async function titleOfMissingEntry(
     title,
     path: catalogProjectEntryPath(registration, path),
   }));
-  // One look at the folder instead of one at each file. Files that it doesn't show are asked for.
+  // One listing instead of a check of each file. Only files missing from it are checked singly.
   const shown = new Set<string>();
   for (const folder of new Set(entries.map(({ path }) => workspaceParentPath(path)))) {
     for (const { path } of await backend.list(folder)) shown.add(path);

@@ -74,7 +74,7 @@ async function projectFoldersIn(
   }
   try {
     const listed = await backend.list(parent);
-    // Nothing may also mean that the folder can't be read, which only the strict listing tells.
+    // An empty listing may also mean an unreadable folder, which only the strict listing reports.
     const entries = listed.length > 0 ? listed : await backend.listStrict(parent);
     return entries.filter((entry) => entry.kind === "directory" && isIn(parent, entry, warnings));
   } catch (failure) {

@@ -36,7 +36,7 @@ export class SecureKeyStore {
       .catch(failWith("无法从系统安全区删除 API Key。"));
   }
 
-  /** Tells whether the configuration has a key now. The old entry goes only once its copy is sound. */
+  /** Returns whether the configuration has a key now. The old entry goes only once its copy is sound. */
   async migrateLegacyApiKey(configId: string): Promise<boolean> {
     if (await this.getApiKey(configId)) return true;
     const fail = failWith("无法迁移系统安全区中的旧 API Key。");

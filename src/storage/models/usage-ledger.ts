@@ -67,8 +67,10 @@ export class FileModelUsageLedger implements ModelUsageRecorder {
     try {
       if (!(await backend.exists(MODEL_USAGE_FILE_NAME))) return emptyModelUsageLedger();
       return await readValidatedJson(backend, MODEL_USAGE_FILE_NAME, modelUsageLedgerSchema);
-    } catch {
-      throw new QuillmereError("storage", "模型用量记录无法读取，已停止更新以保护原有数据。");
+    } catch (cause) {
+      throw new QuillmereError("storage", "模型用量记录无法读取，已停止更新以保护原有数据。", {
+        cause,
+      });
     }
   }
 
@@ -76,8 +78,10 @@ export class FileModelUsageLedger implements ModelUsageRecorder {
     try {
       // Not `writeJson`: it would validate years of rows twice more, at every model call of a run.
       await this.options.writer.write(MODEL_USAGE_FILE_NAME, serializeJson(ledger));
-    } catch {
-      throw new QuillmereError("storage", "模型用量暂时无法保存，请检查设备存储空间后重试。");
+    } catch (cause) {
+      throw new QuillmereError("storage", "模型用量暂时无法保存，请检查设备存储空间后重试。", {
+        cause,
+      });
     }
   }
 }

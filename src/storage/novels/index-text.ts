@@ -11,16 +11,16 @@ interface WrittenRun {
 }
 
 /**
- * Gives an index as it is stored, letter for letter what `serializeJson` gives. A large novel's has
- * 15 million characters, so every run of records that an edit has left alone keeps the text it had.
+ * Serializes an index exactly as `serializeJson` does. A large novel's has 15 million characters,
+ * so the text of each run of records is cached, and reused while its records keep their identity.
  */
 export class IndexTexts {
-  /** By their first records. */
+  /** Keyed weakly by the first record of each run. */
   private runs = new WeakMap<object, WrittenRun>();
   private runsBefore = this.runs;
 
   textOf(index: LongWorkspaceIndex): string {
-    // Only the last index's stay: each deletion shifts all runs after it, and their records live on.
+    // Only the last index's runs are kept: a deletion shifts all later runs, whose records live on.
     this.runs = new WeakMap();
     const pieces = this.valuePieces(index, 0);
     this.runsBefore = this.runs;
@@ -68,7 +68,7 @@ function enclosed(open: string, parts: string[][], close: string, depth: number)
   return [open, ...inside, `\n${INDENT.repeat(depth)}${close}`];
 }
 
-/** The lines between a list's brackets. Put into as many lists more, they come out indented. */
+/** The lines between a list's brackets. Nesting the list `depth` times makes JSON indent them. */
 function entriesText(list: readonly unknown[], depth: number): string {
   let nested: unknown = list;
   let bracketLines = "[\n".length;

@@ -13,10 +13,8 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { projectFilePath } from "@/storage/files/layout/project-paths";
 
 /**
- * What the ledger knew after each of its commits. Only the last state is stored: the others are
- * told again from the records, for when chapters go and the ledger must step back.
- *
- * A state is put together when it is asked for: each holds all facts so far, and those of every
+ * What the ledger knew after each commit, for rolling it back when chapters are deleted. Only the
+ * last state is stored; the others are replayed from the records, lazily, since those of every
  * commit of a long novel would fill a phone's memory.
  */
 export async function loadLongLedgerProjections(

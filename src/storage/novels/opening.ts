@@ -22,17 +22,15 @@ export interface LongProjectAccess extends LongProjectStorage {
 }
 
 /**
- * Opens a novel for everyone who needs its records: finishes a change that a crash cut off, and
- * brings a novel of an older format to today's.
- *
- * All of it is one turn of the novel, since a scan may open it while its author is typing.
+ * Opens a novel: replays an interrupted change, and migrates an older format. All of it holds the
+ * novel's lock, since a scan may open it while its author is typing.
  */
 export function ensureDesktopLongProject(
   { backend, writer, transactions }: LongProjectAccess,
   projectRoot: string,
   cache?: LongProjectParseCache,
 ): Promise<LoadedLongProject> {
-  return transactions.inTurn(projectRoot, async (files) => {
+  return transactions.withLock(projectRoot, async (files) => {
     await files.recoverLongProjectFiles();
     const novel = await readNovel(backend, projectRoot, cache);
     if (novel) return novel;
@@ -49,7 +47,7 @@ async function readNovel(
   root: string,
   cache: LongProjectParseCache | undefined,
 ): Promise<LoadedLongProject | undefined> {
-  // Asked before the texts are read: a change in between is then noticed by the next opening.
+  // The versions are read before the texts, so a change in between invalidates the cache entry.
   const versions = await readFileVersions(backend, root);
   const known = cache?.get(root);
   const unchanged = <File extends keyof LongProjectVersions>(file: File) =>
@@ -68,7 +66,7 @@ async function readNovel(
   return novel;
 }
 
-/** What a crash left of a change before it was decided. The novel's turn is ours: nobody needs it. */
+/** Deletes files staged before a crash and never committed. The lock is held, so none is in use. */
 async function removeUndecidedChange(backend: FileTreeBackend, root: string): Promise<void> {
   const staging = joinWorkspacePath(root, LONG_PROJECT_STAGING);
   // What can't be removed does no harm, and must not keep the author from the novel.

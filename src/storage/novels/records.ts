@@ -42,8 +42,7 @@ export class NovelRecords {
   }
 
   /**
-   * Stores a new index, which its maker has checked, together with the files that change with it.
-   * The next load finds the records as they are here, without reading them.
+   * Stores a validated index together with the files that change with it, and caches the records.
    */
   async commit(
     manifest: LongProjectManifest,
@@ -66,13 +65,13 @@ export class NovelRecords {
   }
 
   /**
-   * Gives these folders in the best order to open them all: first those whose novels are at hand,
-   * since a cache with too little room would lose each of them just before its turn.
+   * Orders the folders with the cached novels first, since a cache that is too small would
+   * otherwise evict each of them just before it is needed.
    */
   forOpeningAll(roots: readonly string[]): readonly string[] {
     this.parsed.reserve(roots.length);
-    const atHand = new Set(roots.filter((root) => this.parsed.has(root)));
-    return [...atHand, ...roots.filter((root) => !atHand.has(root))];
+    const cached = new Set(roots.filter((root) => this.parsed.has(root)));
+    return [...cached, ...roots.filter((root) => !cached.has(root))];
   }
 
   private async putAside(projectId: string, file: string): Promise<never> {

@@ -37,7 +37,7 @@ testEveryFault("a new novel is there whole or not at all", {
   },
 });
 
-testEveryFault("the first words of a chapter and the index that tells of them go together", {
+testEveryFault("the first words of a chapter and its index entry are written atomically", {
   before: createNovel,
   run: (device) => novelsOn(device).novels.writeDocument(BODY, "雨停了。"),
   after: async (device, confirmed) => {
@@ -113,7 +113,7 @@ testEveryFault("a change of the structure moves all of its files or none", {
   },
 });
 
-test("whoever looks at all novels while the author types costs neither a word nor the novel", async () => {
+test("a scan of all novels while the author types costs neither a word nor the novel", async () => {
   const device = await deviceWithNovel();
   let minute = 0;
   // A minute between any two saves, so that the index follows each of them.
@@ -154,7 +154,7 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
   expect(await revision()).toBe(now);
   const path = `quillmere-v1/${ROOT}/${BODY.documentPath}`;
   const checkIndex = Array(3).fill(expect.stringMatching(/^entry /));
-  const documentAlone = [
+  const onlyDocument = [
     ...checkIndex,
     `readText ${path}`,
     expect.stringMatching(/^writeText .*body\.md\.tmp-/),
@@ -163,12 +163,12 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
     `readText ${path}`,
   ];
   now = "2026-01-02T00:00:59.999Z";
-  expect(await save("雨停了。她")).toEqual(documentAlone);
+  expect(await save("雨停了。她")).toEqual(onlyDocument);
   await novels.refreshDocumentTimes(ID);
   expect(await revision()).toBe("2026-01-02T00:00:00.000Z");
 
   now = "2026-01-02T00:01:00.000Z";
-  expect(await save("雨停了。她没有走。")).toEqual(documentAlone);
+  expect(await save("雨停了。她没有走。")).toEqual(onlyDocument);
   expect(await save("雨停了。她没有走。")).toEqual([...checkIndex, `readText ${path}`]);
   expect(await revision()).toBe("2026-01-02T00:00:00.000Z");
   await novels.refreshDocumentTimes(ID);
@@ -183,9 +183,9 @@ test("a novel is read once, and again only where it has changed", async () => {
   const device = await deviceWithNovel();
   const files = faultyFiles(device.files);
   const { novels, backend } = novelsOn({ ...device, files });
-  const readBy = async (deed: () => Promise<unknown>) => {
+  const readBy = async (task: () => Promise<unknown>) => {
     const before = files.calls.length;
-    await deed();
+    await task();
     return files.calls.slice(before).flatMap((call) => /^readText .*\/(.+)$/.exec(call)?.[1] ?? []);
   };
 

@@ -72,16 +72,14 @@ export interface LongProjectScan {
 }
 
 /**
- * The novels on the device.
- *
- * While its author types, a save touches the document alone. The index names every file of the novel,
- * and to store it stops the author's hands: the times in it follow when they rest.
+ * The novels on the device. A typed save writes only the document: writing the index blocks typing,
+ * so its timestamps are flushed when idle.
  */
 export class LongProjectRepository {
   private readonly options: LongProjectRepositoryOptions;
   private readonly records: NovelRecords;
   private readonly structures: LongStructureStorage;
-  /** What was written since the times in the index were last looked at, by novel and path. */
+  /** The documents saved since the index's timestamps were last flushed, by novel and path. */
   private readonly pendingTimes = new Map<string, Map<string, WorkspaceDocumentSelection>>();
 
   constructor(options: LongProjectRepositoryOptions) {
@@ -174,7 +172,7 @@ export class LongProjectRepository {
     return [...this.pendingTimes.keys()];
   }
 
-  /** Brings the index the times that are due; for when the author neither types nor waits. */
+  /** Writes the pending timestamps into the index. Call it when the author is idle. */
   async refreshDocumentTimes(projectId: string): Promise<void> {
     const pendingTimes = this.pendingTimes.get(projectId);
     if (!pendingTimes) return;
@@ -243,7 +241,7 @@ export class LongProjectRepository {
     };
   }
 
-  /** The novel in a folder, or what the author reads about it. */
+  /** The novel in a folder, or a warning for the author. */
   private async openFolder(
     root: string,
     unreadableIds: string[],

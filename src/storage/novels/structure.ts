@@ -90,7 +90,7 @@ export class LongStructureStorage {
     return this.load(projectId);
   }
 
-  /** How the novel is written is no part of its structure: the revision stays as it is. */
+  /** AGENTS.md is not part of the structure, so the revision stays as it is. */
   async saveAgentsMd(
     projectId: string,
     expectedRevision: string,

@@ -151,7 +151,7 @@ export function importSyncBook(
   return { manifest, identity: nextIdentity, files };
 }
 
-/** What never travelled keeps its own id; documents are called after what they belong to. */
+/** What was never synced keeps its own id; documents are named after their owners. */
 function portableIdsOf(
   { characterStructure: characters, plotStages, documents, draft }: BookProjectManifest,
   identity: SyncBookIdentity | null | undefined,

@@ -9,18 +9,18 @@ export const SYNC_BOOK_IDENTITY = ".quillmere-project-sync-identity.json";
 /** The book as it was last received; older versions kept it alone. */
 export const DESKTOP_BOOK_MANIFEST = ".quillmere-project-desktop-manifest.json";
 
-/** Which ids a book's own ids stand for, so that it keeps them however often it travels. */
+/** Maps a book's local ids to its portable ones, so that they are stable across syncs. */
 export const syncBookIdentitySchema = v.strictObject({
   schemaVersion: v.literal(1),
   projectId: v.string(),
   portableId: v.string(),
   toPortable: v.record(v.string(), v.string()),
-  /** The book as it last travelled, with what this device has no place for. */
+  /** The book as last synced, including fields that this device doesn't use. */
   source: portableBookSchema,
 });
 export type SyncBookIdentity = RecordOf<typeof syncBookIdentitySchema>;
 
-/** The id that a thing from elsewhere gets here: the same one each time it comes anew. */
+/** The local id of a remote object; it is the same each time. */
 export function mobileId(kind: string, portableId: string): string {
   const digest = sha256Hex(utf8Encode(`${kind}\0${portableId}`));
   return `${kind}_import_${digest.slice(0, 24)}`;

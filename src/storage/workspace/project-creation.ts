@@ -121,7 +121,7 @@ function take<T>(files: Map<string, string>, path: string, schema: Schema<T>): T
     return parse(schema, JSON.parse(text));
   } catch (failure) {
     if (!(failure instanceof SyntaxError)) throw failure;
-    throw new Error(`Project template contains invalid JSON in ${path}.`);
+    throw new Error(`Project template contains invalid JSON in ${path}.`, { cause: failure });
   }
 }
 

@@ -14,6 +14,8 @@ export function assertProjectMutable({ agent, appends }: ProjectLocks, projectId
     appends.assertMutable(projectId);
   } catch (failure) {
     if (failure instanceof QuillmereError) throw failure; // the sync block has its own message
-    throw new QuillmereError("storage", "作品的正文追加事务尚未恢复，编辑已锁定。");
+    throw new QuillmereError("storage", "作品的正文追加事务尚未恢复，编辑已锁定。", {
+      cause: failure,
+    });
   }
 }

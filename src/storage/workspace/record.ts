@@ -3,8 +3,8 @@ import { parse, type Schema } from "@/domain/core/schema";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { RememberedFiles } from "@/storage/files/remembered-files";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
 export interface WorkspaceRecordOptions {
@@ -18,14 +18,14 @@ export class WorkspaceRecord<T> {
   private readonly path: string;
   private readonly schema: Schema<T>;
   private readonly options: WorkspaceRecordOptions;
-  private readonly files: RememberedFiles<T>;
+  private readonly files: ParsedFileCache<T>;
   private readonly writes = new ProjectOperationQueue();
 
   constructor(path: string, schema: Schema<T>, options: WorkspaceRecordOptions) {
     this.path = path;
     this.schema = schema;
     this.options = options;
-    this.files = new RememberedFiles(options.backend, (file) =>
+    this.files = new ParsedFileCache(options.backend, (file) =>
       readValidatedJson(options.backend, file, schema),
     );
   }
@@ -50,7 +50,7 @@ export class WorkspaceRecord<T> {
     return this.writes.enqueue(this.path, async () => {
       const record = parse(this.schema, value);
       await this.options.writer.write(this.path, serializeJson(record));
-      await this.files.remember(this.path, record);
+      await this.files.store(this.path, record);
       return record;
     });
   }

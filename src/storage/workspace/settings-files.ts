@@ -77,7 +77,9 @@ export class SettingsFiles {
       return await readValidatedJson(backend, MODELS.path, MODELS.schema);
     } catch (failure) {
       if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
-      throw new QuillmereError("storage", "模型配置已损坏，已停止同步以保护数据。");
+      throw new QuillmereError("storage", "模型配置已损坏，已停止同步以保护数据。", {
+        cause: failure,
+      });
     }
   }
 
@@ -112,7 +114,7 @@ export class SettingsFiles {
       return await this.options.writer.writeJson(path, settings, schema);
     } catch (failure) {
       if (!(failure instanceof SchemaValidationError)) throw failure;
-      throw new QuillmereError("storage", refusal);
+      throw new QuillmereError("storage", refusal, { cause: failure });
     }
   }
 }

@@ -1,10 +1,10 @@
 import { type UserPreferences, userPreferencesSchema } from "@/domain/preferences/preferences";
 import type { InstantNotes } from "@/platform/platform";
-import { NotedRecord } from "@/storage/files/noted-record";
+import { JournaledRecord } from "@/storage/files/journaled-record";
 import type { WorkspaceBootstrap } from "./loads";
 
 /** Journals changed preferences until they are saved. */
-export class UnsavedPreferencesJournal extends NotedRecord<UserPreferences> {
+export class UnsavedPreferencesJournal extends JournaledRecord<UserPreferences> {
   constructor(notes: InstantNotes) {
     super(notes, "last-preferences", userPreferencesSchema);
   }

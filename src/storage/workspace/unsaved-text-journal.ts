@@ -7,8 +7,8 @@ import {
 } from "@/domain/core/workspace-records";
 import type { InstantNotes } from "@/platform/platform";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { JournaledRecord } from "@/storage/files/journaled-record";
 import { selectionFilePath } from "@/storage/files/layout/project-paths";
-import { NotedRecord } from "@/storage/files/noted-record";
 import type { RootContent } from "./legacy/root-content";
 import type { ProjectDocumentCoordinator } from "./project-documents";
 
@@ -48,12 +48,12 @@ interface UnsavedTextJournalOptions {
  */
 export class UnsavedTextJournal {
   /** The newest entry comes first. */
-  private readonly note: NotedRecord<readonly JournalEntry[]>;
+  private readonly note: JournaledRecord<readonly JournalEntry[]>;
   /** Entries that this start failed to save. The journal is their only copy, so they stay in it. */
   private postponed: readonly JournalEntry[] = [];
 
   constructor(private readonly options: UnsavedTextJournalOptions) {
-    this.note = new NotedRecord<readonly JournalEntry[]>(
+    this.note = new JournaledRecord<readonly JournalEntry[]>(
       options.notes,
       "last-words",
       v.array(entrySchema),

@@ -30,7 +30,7 @@ export interface RemovedLongChapters {
   readonly invalidated: Omit<InvalidatedLongCommits, "index">;
 }
 
-/** Takes chapters out, with what is told in them and the commits that rest on them. */
+/** Removes chapters, with their placements and the commits that depend on them. */
 export function removeLongChapters(
   index: LongWorkspaceIndex,
   chapterIds: ReadonlySet<string>,
@@ -65,9 +65,9 @@ export function removeLongChapters(
 }
 
 /**
- * Drops the earliest commit that recorded one of these chapters or beats, and all later ones: each
- * commit builds on those before it. Without the projection of the last one that would stay, what
- * the ledger knows can't be told, and all of it goes.
+ * Drops the earliest commit that recorded one of these chapters or beats, and all later ones, since
+ * each builds on those before it. Without the projection of the last remaining commit, the whole
+ * ledger is dropped.
  */
 export function invalidateLongCommits(
   index: LongWorkspaceIndex,
@@ -195,7 +195,7 @@ function withoutMissingCommit<T extends LongForeshadowingBeat | LongNarrativePla
     : { ...record, commitId: null, status: "planned" };
 }
 
-/** A beat that has lost its last anchor stays with the author, for a place yet to be chosen. */
+/** A beat without any anchor is kept, for the author to place again. */
 function withAnchor(beat: LongForeshadowingBeat): LongForeshadowingBeat {
   const { eventId, placementId, chapterCardId, volumeId, arcId, plannedScope } = beat;
   const anchored = eventId ?? placementId ?? chapterCardId ?? volumeId ?? arcId;

@@ -24,7 +24,7 @@ export class UnchangedVolumeChapterOrder extends Error {
   }
 }
 
-/** The chapter up to which the ledger knows the story without a gap. */
+/** The last chapter up to which the ledger has no gap. */
 export function contiguousLongRecordedThrough(index: LongWorkspaceIndex): string | null {
   const covered = commitsByChapter(index.ledger.commits);
   let through: string | null = null;
@@ -141,7 +141,7 @@ export function applyLongVolumeChapterOrder(
   return setLongVolumeChapterOrder(index, volumeId, chapterIds);
 }
 
-/** A dozen titles say enough in a message. */
+/** Names at most a dozen titles, for a message. */
 export function firstTitles(chapters: readonly Pick<LongChapterCard, "title">[]): string {
   const titles = chapters.slice(0, 12).map(({ title }) => title);
   return titles.join("、") + (chapters.length > 12 ? "…" : "");

@@ -10,7 +10,7 @@ import { nextLongRevision } from "./structure-plan";
 /** How long a document's time may lag behind its text, so that typing leaves the index alone. */
 export const LONG_DOCUMENT_METADATA_REFRESH_MS = 60_000;
 
-/** Whether a text is the first of its chapter, or takes the last of it away. */
+/** Whether saving this text makes its chapter written, or empty again. */
 export function changesLongBodyStatus(
   index: LongWorkspaceIndex,
   { id }: LongWorkspaceFileReference,
@@ -20,7 +20,7 @@ export function changesLongBodyStatus(
   return chapter?.body.id === id && chapter.bodyStatus !== bodyStatus(content);
 }
 
-/** Whether the index no longer tells the truth about a document that was saved. */
+/** Whether the index's entry for a saved document is out of date. */
 export function longDocumentMetadataIsStale(
   index: LongWorkspaceIndex,
   reference: LongWorkspaceFileReference,
@@ -28,7 +28,7 @@ export function longDocumentMetadataIsStale(
   now: string,
 ): boolean {
   if (changesLongBodyStatus(index, reference, content)) return true;
-  // A time that can't be read is no reason to believe it.
+  // An invalid time counts as out of date.
   const age = Date.parse(now) - Date.parse(reference.updatedAt);
   return !(age < LONG_DOCUMENT_METADATA_REFRESH_MS);
 }
@@ -45,19 +45,35 @@ export function updateLongDocumentMetadata(
   const updatedAt = nextLongRevision(index.updatedAt, now);
   const { file, chapter } = document;
   const revise: Revise = (one) => (one === file ? { ...one, updatedAt } : one);
+  if (!chapter) return { ...reviseOtherFiles(index, revise), updatedAt };
 
-  if (chapter) {
-    const revised = reviseChapter(chapter, revise);
-    const written = file === chapter.body ? { bodyStatus: bodyStatus(content) } : {};
-    const chapters = index.chapters.map((one) =>
-      one === chapter ? { ...revised, ...written } : one,
-    );
-    return { ...index, updatedAt, chapters };
-  }
+  const revised = reviseChapter(chapter, revise);
+  const written = file === chapter.body ? { bodyStatus: bodyStatus(content) } : {};
+  const chapters = index.chapters.map((one) =>
+    one === chapter ? { ...revised, ...written } : one,
+  );
+  return { ...index, updatedAt, chapters };
+}
+
+/** The index in which these documents have this time. Its own time stays. */
+export function withFileTimes(
+  index: LongWorkspaceIndex,
+  fileIds: ReadonlySet<string>,
+  updatedAt: string,
+): LongWorkspaceIndex {
+  const revise: Revise = (file) => (fileIds.has(file.id) ? { ...file, updatedAt } : file);
+  const owners = new Set([...fileIds].map((id) => novelDocument(index, id)?.chapter));
+  const chapters = changeEach(index.chapters, (chapter) =>
+    owners.has(chapter) ? reviseChapter(chapter, revise) : chapter,
+  );
+  return { ...(owners.has(undefined) ? reviseOtherFiles(index, revise) : index), chapters };
+}
+
+/** All documents but those of chapters. */
+function reviseOtherFiles(index: LongWorkspaceIndex, revise: Revise): LongWorkspaceIndex {
   const { characterOverview, plot } = index;
   return {
     ...index,
-    updatedAt,
     bookLine: revise(index.bookLine),
     ...(characterOverview && { characterOverview: revise(characterOverview) }),
     worldbuilding: changeEach(index.worldbuilding, (category) => reviseCategory(category, revise)),

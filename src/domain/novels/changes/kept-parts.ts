@@ -2,8 +2,8 @@ import { countsUpWithin } from "@/domain/core/in-order";
 import { sameEntries } from "@/domain/core/reordering";
 
 /**
- * Changing a part of a novel's index without copying the rest. What comes out equal is the very
- * same object as before, so that whoever compares by identity sees what an edit has touched.
+ * Helpers for structural sharing in a novel's index. An unchanged part keeps its identity, so that
+ * caches and rules can see what an edit touched.
  */
 
 /** The record with these values, or the record itself when it holds them already. */
@@ -27,7 +27,7 @@ export function keepOnly<T>(list: readonly T[], passes: (entry: T) => boolean): 
   return kept.length === list.length ? list : kept;
 }
 
-/** Gives the entries the numbers 1, 2, 3 and so on, as they stand. */
+/** Renumbers the entries from 1, in list order. */
 export function numberEach<K extends string, T extends Record<K, number>>(
   list: readonly T[],
   by: K,

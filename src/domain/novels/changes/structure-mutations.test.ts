@@ -177,7 +177,7 @@ describe("any chain of edits", () => {
         expect(refusal).toHaveProperty("name", "QuillmereError");
       }
       expect(JSON.stringify(previous)).toBe(before);
-      // From its text, so that nothing is taken for checked already.
+      // Parsed from its text, so that no memoized check applies.
       expect(parseLongWorkspaceIndex(JSON.parse(JSON.stringify(index)))).toEqual(index);
     }
     expect(applied).toBeGreaterThan(20);

@@ -10,7 +10,7 @@ export interface LongStructurePlan extends LongStructureFiles {
 export interface LongStructureFiles {
   /** Written together with the index. */
   readonly prewrites: readonly LongStructurePrewrite[];
-  /** Deleted once the commit stands, except for paths that it wrote. */
+  /** Deleted after the commit, except for paths that it wrote. */
   readonly deleteAfterCommit: readonly LongWorkspaceFileReference[];
 }
 

@@ -26,7 +26,7 @@ export function entryById<T extends TitledEntry>(
   return entry;
 }
 
-/** Gives a title as it is kept: trimmed, and unlike those of the other entries. */
+/** Returns the trimmed title; fails when another entry has it. */
 export function checkedTitle(
   title: string,
   others: readonly TitledEntry[],

@@ -2,13 +2,13 @@ import { byId } from "@/domain/core/by-id";
 import { validateUniqueValues } from "@/domain/core/distinct";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { passingOnce, sameIn } from "./passing-once";
+import { memoizedRule, sameIn } from "./memoized-rule";
 
 type Chapters = Pick<LongWorkspaceIndex, "chapters" | "characters"> &
   Pick<LongPlot, "chapterCards">;
 
 /** Every chapter card has its files, once. */
-export const validateChapterFileIndex = passingOnce(
+export const validateChapterFileIndex = memoizedRule(
   ({ chapters, characters, chapterCards }: Chapters, addIssue) => {
     const places = placesOfChapterFiles(chapters);
     const pathOf = (i: number) => ["chapters", i, "chapterCardId"];

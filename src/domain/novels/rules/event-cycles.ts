@@ -1,6 +1,6 @@
 import type { LongEventConnection } from "@/domain/novels/plot";
 
-/** Whether the "before" connections contradict each other: takes away whatever nothing precedes. */
+/** Whether the "before" connections have a cycle, by topological sorting. */
 export function hasBeforeCycle(
   eventIds: readonly string[],
   connections: readonly LongEventConnection[],

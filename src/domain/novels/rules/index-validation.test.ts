@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import { type ParseResult, safeParse } from "@/domain/core/schema";
+import { canonicalCharacterContinuity } from "@/domain/novels/canonical-chapter-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { canonicalCharacterContinuity } from "@/domain/novels/long-layout";
 import type { LongChapterCard } from "@/domain/novels/plot";
 import { generatedNovel } from "../../../../tests/support/novel";
 import { smallNovel } from "../../../../tests/support/small-novel";
@@ -34,7 +34,7 @@ const BEAT = {
   commitId: null,
 };
 
-/** The fields to overwrite in the small novel, and all that is then said of it, in order. */
+/** The fields to overwrite in the small novel, and the expected issues in order. */
 type Damage = readonly [what: string, fields: Readonly<Record<string, unknown>>, issues: string];
 
 const DAMAGES: readonly Damage[] = [
@@ -772,7 +772,7 @@ function withOddValues(novel: LongWorkspaceIndex): Damaged[] {
   ]);
 }
 
-/** Every record is sound for itself here: only the rules between them can find the fault. */
+/** Every record is valid by itself here: only the cross-record rules can find the fault. */
 function withMixedUpRecords(novel: LongWorkspaceIndex): Damaged[] {
   return placesIn(novel).flatMap((place): Damaged[] => {
     const value = place.reduce<unknown>((whole, key) => Object(whole)[key], novel);
@@ -803,7 +803,7 @@ const ODD_VALUES = [
   `file_${"a".repeat(160)}`,
 ];
 
-/** The same schema from modules in which every value goes the long way. */
+/** The same schema, loaded with all fast paths and memos switched off. */
 async function schemaWithoutShortcuts() {
   vi.resetModules();
   vi.doMock("@/domain/core/shortcut", () => ({
@@ -811,8 +811,8 @@ async function schemaWithoutShortcuts() {
     remembering: (schema: unknown) => schema,
   }));
   vi.doMock("./passing-once", async (importOriginal) => ({
-    ...(await importOriginal<typeof import("./passing-once")>()),
-    passingOnce: (rule: unknown) => rule,
+    ...(await importOriginal<typeof import("./memoized-rule")>()),
+    memoizedRule: (rule: unknown) => rule,
   }));
   vi.doMock("@/domain/novels/file-references", async (importOriginal) => ({
     ...(await importOriginal<typeof import("@/domain/novels/file-references")>()),
@@ -843,7 +843,7 @@ function damagedNovel(fields: Readonly<Record<string, unknown>>): unknown {
   );
 }
 
-/** Copies only the way to the value, as an edit does. */
+/** Copies only the path to the value, as an edit does. */
 function withValueAt(
   whole: unknown,
   [key, ...way]: readonly (string | number)[],

@@ -15,13 +15,13 @@ import {
 import { validateChapterFileIndex } from "./chapter-rules";
 import { validateIndexEntities } from "./entity-rules";
 import { validateLedger } from "./ledger-rules";
-import { lackingOnly, passingOnce } from "./passing-once";
+import { lackingOnly, memoizedRule } from "./memoized-rule";
 import { validatePlot } from "./plot-rules";
 import { validateIndexProjection } from "./projection-rules";
 
 export { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 
-/** The door through which every index passes, on its way in and on its way out. */
+/** Validates every index that is read or written. */
 export const LongWorkspaceIndexSnapshotSchema: Schema<LongWorkspaceIndex> = remembering(
   v.pipe(
     LongWorkspaceIndexSnapshotObjectSchema,
@@ -36,7 +36,7 @@ export function parseLongWorkspaceIndex(value: unknown): LongWorkspaceIndex {
   return parse(canonicalLongWorkspaceIndexSchema, value);
 }
 
-/** Whether the records of an index fit together. What stands first is reported first. */
+/** The cross-record rules of an index, in the order in which their issues are reported. */
 export function validateLongWorkspaceIndexSnapshot(
   index: LongWorkspaceIndex,
   report: ReportIssue,
@@ -57,11 +57,11 @@ export function validateLongWorkspaceIndexSnapshot(
   validateIndexProjection(index, addIssue);
 }
 
-const validateFilesOfSoundRecords = passingOnce(
+const validateFilesOfSoundRecords = memoizedRule(
   (files: FileLists, addIssue) => {
     if (!filesPlainlyDiffer(files)) validateFileReferences(files, addIssue);
   },
-  { chapters: lackingOnly(() => true) }, // files that differed still do when some are gone
+  { chapters: lackingOnly(() => true) }, // removing files cannot create a duplicate
 );
 
 export function longForeshadowBeats(index: LongWorkspaceIndex): LongForeshadowingBeat[] {

@@ -12,7 +12,7 @@ import {
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { validateIds } from "./list-rules";
-import { lackingOnly, passingOnce, sameIn } from "./passing-once";
+import { lackingOnly, memoizedRule, sameIn } from "./memoized-rule";
 import { beatsById } from "./placed-beats";
 
 type Commits = readonly LongLedgerCommit[];
@@ -24,7 +24,7 @@ interface Decisions {
   readonly threads: LongPlot["foreshadowing"];
 }
 
-/** What the commits settled, and what chapters, placements and beats say of it, is one story. */
+/** The commits must agree with the commit ids on chapters, placements and beats. */
 export function validateLedger(index: LongWorkspaceIndex, addIssue: ReportIssue): void {
   const { commits } = index.ledger;
   const { chapterCards, narrativePlacements: placements, foreshadowing: threads } = index.plot;
@@ -34,7 +34,7 @@ export function validateLedger(index: LongWorkspaceIndex, addIssue: ReportIssue)
   validateDecisionsBothWays({ commits, placements, threads }, addIssue);
 }
 
-const validateSequence = passingOnce(({ commits }: Pick<Decisions, "commits">, addIssue) => {
+const validateSequence = memoizedRule(({ commits }: Pick<Decisions, "commits">, addIssue) => {
   validateIds(commits, ["ledger", "commits"], "ledger commit id", addIssue);
   commits.forEach(({ sequence }, i) => {
     const before = commits[i - 1];
@@ -47,7 +47,7 @@ const validateSequence = passingOnce(({ commits }: Pick<Decisions, "commits">, a
   });
 });
 
-const validateMemberships = passingOnce(
+const validateMemberships = memoizedRule(
   (
     { commits, chapterCards }: Pick<Decisions, "commits"> & Pick<LongPlot, "chapterCards">,
     addIssue,
@@ -83,12 +83,12 @@ function validateRecordedChapters(
   }
 }
 
-const validateDecisionsBothWays = passingOnce(
+const validateDecisionsBothWays = memoizedRule(
   (decisions: Decisions, addIssue) => {
     validateDecisions(decisions, addIssue);
     validateBindings(decisions, addIssue);
   },
-  // Where both have passed, nothing in the ledger rests on a placement that carries no commit.
+  // Removing a placement without a commit cannot break a ledger that was valid.
   { placements: lackingOnly(({ commitId }) => commitId === null) },
 );
 
@@ -100,7 +100,7 @@ function validateDecisions(
   const chapterOf = beatChapters({ narrativePlacements: placements });
   const [placementOf, beats] = [byId(placements), beatsById(threads)];
   const covering = commitsByChapter(commits);
-  // The list is searched only in a ledger that is at fault anyway.
+  // This linear search runs only for an invalid ledger.
   const covers = (commit: LongLedgerCommit, chapterId: string) =>
     covering.get(chapterId) === commit || longLedgerCommitContainsChapter(commit, chapterId);
 
@@ -191,7 +191,7 @@ function validateBindings(
   }
 }
 
-/** The lists are searched only in a ledger that is at fault anyway. */
+/** These linear searches run only for an invalid ledger. */
 function decides(commits: Commits, commit: LongLedgerCommit, id: string): boolean {
   return (
     commitsByDecision(commits).get(id) === commit ||

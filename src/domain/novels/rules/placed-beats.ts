@@ -8,7 +8,7 @@ interface PlacedBeat {
   readonly place: IssuePath;
 }
 
-/** The beats of all threads by their ids; the first one, should two share an id. */
+/** The beats of all threads by id; the first one if two share an id. */
 export const beatsById = oncePer(
   (threads: readonly LongForeshadowing[]): ReadonlyMap<string, PlacedBeat> => {
     const beats = new Map<string, PlacedBeat>();

@@ -16,7 +16,7 @@ import type {
 } from "@/domain/novels/plot";
 import { hasBeforeCycle } from "./event-cycles";
 import { validateIds, validateOrder, validateOrderWithin } from "./list-rules";
-import { passingOnce, sameIn } from "./passing-once";
+import { memoizedRule, sameIn } from "./memoized-rule";
 
 /** The records of a plot by their ids. */
 interface PlotTables {
@@ -128,7 +128,7 @@ type Story = Pick<LongPlot, "storyEvents" | "eventConnections" | "arcs"> &
   Pick<LongWorkspaceIndex, "characters">;
 
 /** What really happens, and in which sequence. */
-const validateStory = passingOnce((story: Story, addIssue) => {
+const validateStory = memoizedRule((story: Story, addIssue) => {
   const { storyEvents, eventConnections } = story;
   const [arcs, characters] = [byId(story.arcs), byId(story.characters)];
   const events = byId(storyEvents);
@@ -181,12 +181,12 @@ const validateStory = passingOnce((story: Story, addIssue) => {
   }
 });
 
-type Telling = Pick<LongPlot, "narrativePlacements" | "storyEvents" | "chapterCards">;
+type PlacementRuleInput = Pick<LongPlot, "narrativePlacements" | "storyEvents" | "chapterCards">;
 
-const validatePlacements = passingOnce(
-  (telling: Telling, addIssue) => {
-    const { narrativePlacements } = telling;
-    const [events, chapterCards] = [byId(telling.storyEvents), byId(telling.chapterCards)];
+const validatePlacements = memoizedRule(
+  (plot: PlacementRuleInput, addIssue) => {
+    const { narrativePlacements } = plot;
+    const [events, chapterCards] = [byId(plot.storyEvents), byId(plot.chapterCards)];
     const place = ["plot", "narrativePlacements"];
     validateIds(narrativePlacements, place, "narrative-placement id", addIssue);
     narrativePlacements.forEach(({ eventId, chapterCardId }, i) => {

@@ -5,7 +5,7 @@ import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger-comm
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { beatsById } from "./placed-beats";
 
-/** What the ledger knows comes from its commits and speaks of what exists. */
+/** The projection must come from the ledger's commits and refer to existing objects. */
 export function validateIndexProjection(index: LongWorkspaceIndex, addIssue: ReportIssue): void {
   const { commits, projection } = index.ledger;
   const { throughCommitId, latestHandoff, facts, knowledge, openLoops } = projection;
@@ -102,7 +102,7 @@ function subjectsByDomain({
     world: (id) => byId(worldbuilding).has(id),
     plot: (id) => id === bookId || plotLists.some((list) => byId(list).has(id)),
     foreshadowing: (id) => byId(foreshadowing).has(id) || beatsById(foreshadowing).has(id),
-    knowledge: () => true, // these two may speak of anything
+    knowledge: () => true, // these two domains may have any subject
     continuity: () => true,
   };
 }

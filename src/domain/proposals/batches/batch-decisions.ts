@@ -67,7 +67,7 @@ export function applyBatchDecisions(plot: LongPlot, request: BatchDecisionReques
   };
 }
 
-/** The agent's word on a beat, or else whether the commit has verified it. */
+/** The agent's decision on a beat, or else whether the commit has verified it. */
 function beatDecisions(request: BatchDecisionRequest) {
   const verified = new Set(request.verifiedForeshadowBeatIds);
   const decisions = new Map(
@@ -82,8 +82,8 @@ function beatDecisions(request: BatchDecisionRequest) {
 }
 
 /**
- * A beat may have been planned for a placement alone. Once told, it carries the event of that
- * placement, and lets go of a planned volume or plot point that the event has no part in.
+ * A beat may have been planned for a placement alone. Once committed, it takes that placement's
+ * event, and drops a planned volume or plot point that the event doesn't belong to.
  */
 function placedEvents({ narrativePlacements, storyEvents, arcs }: LongPlot) {
   const eventOfPlacement = once(

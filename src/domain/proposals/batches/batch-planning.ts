@@ -27,7 +27,7 @@ export interface LongChangeRequest {
   readonly resultIndex: LongWorkspaceIndex;
   readonly operations: readonly LongWorkspaceOperation[];
   readonly documentWrites: readonly LongWorkspaceDocumentWrite[];
-  /** What the change leaves in place and yet makes void. */
+  /** Objects that the change invalidates without deleting them. */
   readonly invalidatedTargets?: readonly LongTarget[];
   readonly summary: string;
   readonly createdAt: string;

@@ -9,7 +9,7 @@ import type { LongChapterCard } from "@/domain/novels/plot";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { type AffectedLongTarget, IMPACT_WARNING_MAX_LENGTH } from "./impact-preview";
 
-// A target's title holds 256 units, and these are the words around that of the thread.
+// A target's title is limited to 256 units, including these words around the thread's title.
 const THREAD_TITLE_MAX_LENGTH = 256 - "伏笔“”的触点".length;
 
 /** One warning for each volume whose chapters change places. */

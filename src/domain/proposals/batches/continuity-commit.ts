@@ -15,10 +15,8 @@ import { changeEach } from "@/domain/novels/changes/kept-parts";
 import { continuityFilesOf, type LongChapterFiles } from "@/domain/novels/chapters";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import { type LongLedgerCommit, longLedgerCommitChapterIds } from "@/domain/novels/ledger-commits";
-import {
-  type LongLedgerCommitRecord,
-  LongLedgerCommitRecordSchema,
-} from "@/domain/novels/ledger-record";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
@@ -26,7 +24,7 @@ import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-v
 import { applyBatchDecisions } from "./batch-decisions";
 import { committedChapterIdsSchema, verifiedBeatIdsSchema } from "./operations";
 
-export { LongLedgerCommitRecordSchema as longContinuityLedgerRecordV2Schema } from "@/domain/novels/ledger-record";
+export { LongLedgerCommitRecordSchema as longContinuityLedgerRecordV2Schema } from "@/domain/novels/ledger-record-rules";
 
 /** Consecutive chapters that go into the ledger together. The last one is the checkpoint. */
 export const longContinuityCommitRequestV2Schema = v.strictObject({
@@ -277,7 +275,9 @@ export function assertLongTouchpointDecisions(
   }
 }
 
-/** The commits that fall when these chapters are deleted, and all chapters that they covered. */
+/**
+ * The commits that are dropped when these chapters are deleted, and all chapters that they covered.
+ */
 export function continuityBatchesInvalidatedByChapterDeletion(
   { ledger }: LongWorkspaceIndex,
   deletedChapterIds: readonly string[],

@@ -112,7 +112,7 @@ export interface LongProposalIndexViews {
   readonly result: LongWorkspaceIndex;
 }
 
-/** The two fragments of a batch in the shape of whole indexes: a card asks again and again. */
+/** The two fragments of a batch in the shape of whole indexes. Memoized by the batch's identity. */
 export const longProposalIndexViews = oncePer(
   (batch: DurableLongOperationBatch): LongProposalIndexViews => ({
     base: longIndexFragmentView(batch.baseIndexFragment),

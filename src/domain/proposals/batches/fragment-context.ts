@@ -28,7 +28,7 @@ export function longFragmentContext(
   return context;
 }
 
-/** Where things hang in a novel. Most changes ask for one of these tables, or for none. */
+/** Lookup tables, built lazily, since most changes need one of them or none. */
 function surroundingsIn({ worldbuilding, plot }: LongWorkspaceIndex) {
   return {
     categoryOfItem: once(() => {

@@ -40,8 +40,8 @@ export const longWorkspaceImpactPreviewSchema = v.strictObject({
 export type LongWorkspaceImpactPreview = RecordOf<typeof longWorkspaceImpactPreviewSchema>;
 
 /**
- * Warnings as a preview can hold them. They grow with the novel: one for each of a thousand chapters
- * must not keep the author from the change itself.
+ * Cuts warnings to the preview's limits, so that a warning for each of a thousand chapters doesn't
+ * fail the change itself.
  */
 export function previewWarnings(warnings: readonly string[]): string[] {
   const fitting = warnings.map((warning) => cutText(warning, IMPACT_WARNING_MAX_LENGTH));
@@ -50,7 +50,7 @@ export function previewWarnings(warnings: readonly string[]): string[] {
   return [...shown, `另有 ${fitting.length - shown.length} 条提示未列出。`];
 }
 
-/** A deletion can take thousands of commits along; the sentence still ends with what befalls them. */
+/** A deletion can drop thousands of commits, so only the first few are named. */
 export function droppedCommitsWarning(commitIds: readonly string[]): string {
   const named = firstTitles(commitIds.map((id) => ({ title: id })));
   return `连续性提交 ${named} 将整批失效并删除账本记录。`;
@@ -68,7 +68,7 @@ export function impactTotals(affectedTargets: readonly AffectedLongTarget[]) {
   };
 }
 
-/** The author must see everything that the operations do, under its true name. */
+/** The preview must list every effect of the operations. */
 export function validateLongWorkspaceImpact(
   {
     operations,

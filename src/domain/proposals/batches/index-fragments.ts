@@ -48,7 +48,7 @@ export const longIndexFragmentSchema = v.strictObject({
 });
 export type LongIndexFragment = RecordOf<typeof longIndexFragmentSchema>;
 
-/** A schema of its own, since that of a whole list knows the latest list by heart. */
+/** A plain schema: the memoized one of whole lists would gain nothing here. */
 function partOf<const S extends v.GenericSchema>({
   item,
   pipe: [, limit],
@@ -65,10 +65,9 @@ export interface LongIndexFragments {
 }
 
 /**
- * Cuts from two indexes what differs between them, with what is needed to find, show and place it.
- *
- * Replaying the pair on either index gives the other one. Parts that the change left alone are the
- * same objects in both, and are passed over without a look inside.
+ * Extracts what differs between two indexes, with the context needed to find, show and place it.
+ * Replaying the pair on either index gives the other. Parts with the same identity in both are
+ * skipped.
  */
 export function longIndexFragments(
   base: LongWorkspaceIndex,
@@ -159,7 +158,7 @@ const ID_FIELDS: Readonly<Record<string, string>> = {
   characterFiles: "characterId",
 };
 
-/** Cuts off the very same entries at both ends, except for the one before the first difference. */
+/** Trims the identical entries at both ends, except for the one before the first difference. */
 function changedStretch<T>(before: readonly T[], after: readonly T[]): Sides<readonly T[]> {
   const shorter = Math.min(before.length, after.length);
   let same = 0;
@@ -189,7 +188,7 @@ function changedIds(
     const id = entry[idField];
     const other = othersById.get(id);
     if (other) return isSame(entry, other) ? [] : [id];
-    // An entry that comes, or comes back when the change is undone, needs the one before it.
+    // An added entry, or one that an undo restores, needs its predecessor to be placed.
     return entries.slice(Math.max(0, i - 1), i + 1).map((one) => one[idField]);
   });
 }
@@ -207,7 +206,7 @@ function isList(value: unknown): value is readonly Fields[] {
   return Array.isArray(value);
 }
 
-/** A fragment in the shape of a whole index, for those who look things up and change nothing. */
+/** A fragment in the shape of a whole index, for lookups only. */
 export function longIndexFragmentView(fragment: LongIndexFragment): LongWorkspaceIndex {
   const { plot, ledger } = fragment;
   return {

@@ -15,7 +15,7 @@ function isLongTarget(target: WritingAgentTarget): target is LongTarget {
   return target.workspaceType === "long";
 }
 
-/** Tells which targets an index holds. Each kind that is asked for gets its table once. */
+/** Returns a test of whether an index has a target. Each kind's table is built on first use. */
 export function targetsIn(index: LongWorkspaceIndex): (target: LongTarget) => boolean {
   const tables = new Map<LongTarget["kind"], ReadonlySet<string>>();
   const idsOf = (kind: LongTarget["kind"]) => {

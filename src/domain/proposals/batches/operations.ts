@@ -7,7 +7,7 @@ import { trimmedTextSchema, workspaceTitleSchema } from "@/domain/core/field-sch
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { LONG_BUILTIN_CHARACTER_TYPE_IDS } from "@/domain/novels/characters";
-import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
 import { type LongTarget, longTargetSchema } from "./novel-targets";
 
 const MOST_TARGETS = 100_000;

@@ -101,8 +101,8 @@ test("a file's version changes with every change of the file or of a folder arou
 test("no path leads out of the workspace, and the workspace itself stays", async () => {
   await files.writeText("secret.md", "密");
   for (const path of ["../secret.md", "/secret.md", "a//b", "C:a", "a\\b", ""]) {
-    for (const deed of ["read", "delete", "fileVersion"] as const) {
-      await expect(backend[deed](path), `${deed} ${path}`).rejects.toThrow("Unsafe workspace path");
+    for (const task of ["read", "delete", "fileVersion"] as const) {
+      await expect(backend[task](path), `${task} ${path}`).rejects.toThrow("Unsafe workspace path");
     }
     await expect(backend.write(path, "")).rejects.toThrow("Unsafe workspace path");
   }

@@ -21,7 +21,7 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
 
   async ensureDirectory(folder: string): Promise<void> {
     const place = folderOnDevice(folder);
-    await orTell("无法创建本地工作区文件夹。", this.files.createFolder(place));
+    await orStorageError("无法创建本地工作区文件夹。", this.files.createFolder(place));
   }
 
   async list(folder: string): Promise<readonly FileTreeEntry[]> {
@@ -39,17 +39,19 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
   }
 
   async exists(path: string): Promise<boolean> {
-    return (await orTell(READING_FAILED, this.files.entry(folderOnDevice(path)))) !== null;
+    return (await orStorageError(READING_FAILED, this.files.entry(folderOnDevice(path)))) !== null;
   }
 
   async read(file: string): Promise<string> {
-    return orTell(READING_FAILED, this.files.readText(onDevice(file)));
+    return orStorageError(READING_FAILED, this.files.readText(onDevice(file)));
   }
 
   async write(file: string, text: string): Promise<void> {
     const writing = this.files.writeText(onDevice(file), text);
     // A write that failed may have changed the file as well.
-    await orTell("无法写入本地工作区文件。", writing).finally(() => this.journal.changed(file));
+    await orStorageError("无法写入本地工作区文件。", writing).finally(() =>
+      this.journal.changed(file),
+    );
   }
 
   async move(from: string, to: string, overwrite = false): Promise<void> {
@@ -81,7 +83,7 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
 
   async fileVersion(file: string): Promise<string | null> {
     const version = this.journal.versionOf(file);
-    const entry = await orTell(READING_FAILED, this.files.entry(onDevice(file)));
+    const entry = await orStorageError(READING_FAILED, this.files.entry(onDevice(file)));
     if (entry?.kind !== "file") return null;
     return `${version}:${entry.size ?? "-"}:${entry.modifiedAt ?? "-"}`;
   }
@@ -89,9 +91,9 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
   private async allChildrenOf(place: string): Promise<readonly ListedEntry[]> {
     try {
       return await this.files.list(place);
-    } catch {
+    } catch (cause) {
       if (await this.isKnownToBeNoFolder(place)) return [];
-      throw new QuillmereError("storage", "无法完整读取作品目录，已停止同步。");
+      throw new QuillmereError("storage", "无法完整读取作品目录，已停止同步。", { cause });
     }
   }
 
@@ -102,7 +104,9 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
     );
   }
 
-  /** A device replaces a file by a file in one step; whatever else is in the way goes first. */
+  /**
+   * The device replaces a file by a file atomically; anything else at the target is deleted first.
+   */
   private async moveOver(source: string, target: string): Promise<void> {
     try {
       await this.files.move(source, target);
@@ -142,7 +146,7 @@ function isSafe(entry: FileTreeEntry): boolean {
   return isSafeWorkspaceRelativePath(entry.path);
 }
 
-function orTell<T>(message: string, step: Promise<T>): Promise<T> {
+function orStorageError<T>(message: string, step: Promise<T>): Promise<T> {
   return step.catch((failure) => {
     throw wrapStorageError(failure, message);
   });

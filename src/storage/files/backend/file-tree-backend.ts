@@ -1,17 +1,18 @@
 import { assertSafeWorkspacePath, joinWorkspacePath } from "./file-tree-paths";
 
 /**
- * The files of the workspace, by paths below its root. Folders may be the root itself, "".
- *
- * Whatever puts something at a path makes the folders above it, so nobody has to make them first.
+ * The files of the workspace, by paths below its root; "" is the root itself. Writing or moving to
+ * a path creates its parent folders.
  */
 export interface FileTreeBackend {
   ensureDirectory(folder: string): Promise<void>;
   /** What can be read of a folder's direct children; nothing for a folder that is not there. */
   list(folder: string): Promise<readonly FileTreeEntry[]>;
-  /** All of them, or a failure: for whoever deletes or rebuilds by what is missing. */
+  /** All children, or a failure: for callers that delete or rebuild based on what is missing. */
   listStrict(folder: string): Promise<readonly FileTreeEntry[]>;
-  /** Fails when the device cannot tell: "missing" lets callers write defaults over a text. */
+  /**
+   * Fails when the device fails: a wrong "missing" would let callers write defaults over a text.
+   */
   exists(path: string): Promise<boolean>;
   read(file: string): Promise<string>;
   /** A crash can leave half a text behind: what must not be lost goes through `AtomicFileWriter`. */
@@ -29,7 +30,7 @@ export interface FileTreeEntry {
   readonly kind: "file" | "directory";
 }
 
-/** For everyone who walks a listing: an entry must lie in the folder that was listed. */
+/** Checks that an entry lies in the folder that was listed. */
 export function assertFileTreeEntry(entry: FileTreeEntry, folder: string): FileTreeEntry {
   const path = assertSafeWorkspacePath(entry.path);
   if (path !== joinWorkspacePath(folder, entry.name)) {

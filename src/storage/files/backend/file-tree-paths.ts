@@ -1,6 +1,6 @@
 import { isSafeWorkspaceRelativePath } from "@/domain/core/workspace-paths";
 
-/** The workspace's own folder, seen from itself. */
+/** The path of the workspace root. */
 export const WORKSPACE_ROOT = "";
 
 export class UnsafeWorkspacePathError extends Error {

@@ -1,6 +1,6 @@
 /**
- * Numbers the changes that this run makes, since a device's own times can be too coarse to tell two
- * apart, or missing.
+ * Numbers this process's changes, since the device's modification times can be too coarse or
+ * missing.
  */
 export class FileVersionJournal {
   private latest = 0;
@@ -11,7 +11,7 @@ export class FileVersionJournal {
     this.versions.set(path, this.latest);
   }
 
-  /** Whatever comes to this path later is a change of its own, so nothing need be remembered. */
+  /** A later write to this path gets a new number, so the old one can be dropped. */
   gone(path: string): void {
     this.versions.delete(path);
   }

@@ -15,7 +15,7 @@ beforeEach(async () => {
   backend = storageOn(device).backend;
 });
 
-test("a start removes what broken-off writes have left, and nothing of the author's", async () => {
+test("a start removes what interrupted writes have left, and nothing of the author's", async () => {
   const leftovers = [
     "workspace-session.json.tmp-operation_x_y",
     "model-usage-v1.json.tmp-abc",
@@ -42,7 +42,7 @@ test("a start removes what broken-off writes have left, and nothing of the autho
   expect(new Set(Object.keys(await textsIn(backend)))).toEqual(new Set(kept));
 });
 
-test("folders deep in a work are swept when the app is idle, in the work's turn", async () => {
+test("folders deep in a work are swept when the app is idle, under the work's lock", async () => {
   const leftovers = Array.from(
     { length: 30 },
     (_, at) => `${NOVEL}/long/chapters/${at}/x/a.md.tmp-op`,

@@ -15,11 +15,9 @@ export interface WorkspaceStartupCleanupOptions {
 }
 
 /**
- * Removes what an interrupted run has left: temporaries of broken-off writes, and works that were
- * half made or half deleted. Once a start, before anything else is read.
- *
- * Folders deep inside works wait until the app is open. They are swept in small batches, each in its
- * work's own queue, so that no temporary of a running save is taken for a leftover.
+ * Removes the temporary files of interrupted writes, and half-created or half-deleted works. It
+ * runs once, before anything else is read. Folders deep inside works are swept later, in small
+ * batches under each work's lock, so that the temporary file of a running save is never deleted.
  */
 export class WorkspaceStartupCleanup {
   private readonly options: WorkspaceStartupCleanupOptions;
@@ -58,7 +56,7 @@ export class WorkspaceStartupCleanup {
 
   private async sweep(deferred: readonly DeferredFolder[]): Promise<void> {
     const { queue, scheduleIdle } = this.options;
-    const waiting = deferred.toReversed(); // the next one stands last
+    const waiting = deferred.toReversed(); // a stack: the next folder is last
     for (let next = waiting.at(-1); next; next = waiting.at(-1)) {
       const { queueKey } = next;
       if (scheduleIdle) await new Promise<void>((resolve) => scheduleIdle(resolve));

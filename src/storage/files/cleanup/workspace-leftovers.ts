@@ -16,7 +16,7 @@ import {
 } from "@/storage/files/layout/project-paths";
 import { withReason } from "@/storage/files/with-reason";
 
-/** A folder that can wait, and the work in whose queue it is to be swept. */
+/** A folder that is swept later, and the key of the lock to hold for it. */
 export interface DeferredFolder {
   readonly queueKey: string;
   readonly path: string;
@@ -54,7 +54,7 @@ export async function cleanupWorkspaceStorage(backend: FileTreeBackend): Promise
   for (const { parent, prefixes } of WORKS) {
     for (const { name, path, kind } of await entriesOf(parent)) {
       if (kind === "file") continue;
-      // Asked first: the name of a half-made work can pass for a work's id.
+      // Checked first: the name of a half-created work can look like a work's id.
       if (isOperationDirectory(name, prefixes)) await remove(path);
       else if (isProjectDirectory(name, prefixes)) await cleanFolder(path, name);
     }
@@ -64,7 +64,9 @@ export async function cleanupWorkspaceStorage(backend: FileTreeBackend): Promise
   if (removed > 0) warnings.unshift(`已清理 ${removed} 个工作区临时写入或创建目录。`);
   return { warnings, deferred };
 
-  /** A library's folders are cleaned to the last; a work's, named by its key, to some depth. */
+  /**
+   * A library's folders are cleaned completely; a work's, which has a key, only to a limited depth.
+   */
   async function cleanFolder(folder: string, queueKey?: string, depth = 0): Promise<void> {
     for (const { name, path, kind } of await entriesOf(folder)) {
       if (isCorruptBackup(name)) continue;
@@ -105,7 +107,7 @@ export async function cleanupWorkspaceStorage(backend: FileTreeBackend): Promise
   }
 }
 
-/** Removes a folder's own temporaries and gives its subfolders. Nobody waits to hear of a failure. */
+/** Removes a folder's own temporary files and returns its subfolders. Failures are ignored. */
 export async function sweepTempDirectory(
   backend: FileTreeBackend,
   folder: string,
@@ -127,7 +129,7 @@ function isRootAtomicTemp(name: string): boolean {
   return isAtomicTemp(name) && ROOT_FILES.some((file) => name.startsWith(`${file}.tmp-`));
 }
 
-/** The author's own text, however damaged. */
+/** A corrupt-file backup holds the author's text, and is never deleted. */
 function isCorruptBackup(name: string): boolean {
   return name.includes(".corrupt-");
 }

@@ -5,16 +5,14 @@ export interface FolderReplacement {
   readonly moves: readonly { readonly from: string; readonly to: string }[];
   /** Texts that the moves bring from the staging folder, by their places in the novel. */
   readonly coming: ReadonlyMap<string, string>;
-  /** The others: each is written for itself. */
+  /** The remaining texts, which are written one by one. */
   readonly writes: ReadonlyMap<string, string>;
 }
 
 /**
- * Plans how new texts take the place of all that lies in one of a novel's folders. The old files move to
- * `keptIn`, a folder in it that stays, so copies of them among the texts need not be written.
- *
- * Files change places with the folders that they lie in: one by one, the tens of thousands of a long
- * novel would keep its author waiting for minutes.
+ * Plans how new texts replace the content of one of a novel's folders. The old files move to its
+ * subfolder `keptIn`, so copies of them among the texts need not be written. Whole folders are
+ * moved, since moving tens of thousands of files one by one would take minutes.
  */
 export function folderReplacement(
   folder: string,

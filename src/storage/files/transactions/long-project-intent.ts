@@ -3,14 +3,14 @@ import { areDistinct } from "@/domain/core/distinct";
 import { rules } from "@/domain/core/schema";
 import { workspacePathIsWithin, workspaceRelativePathSchema } from "@/domain/core/workspace-paths";
 
-/** In a novel's folder: what a change that is decided will do, and the texts that it will bring. */
+/** The write-ahead record of a committed change, and its staged texts, in the novel's folder. */
 export const LONG_PROJECT_INTENT = "transactions/long-project-intent.json";
 export const LONG_PROJECT_STAGING = "transactions/long-project-staged";
 
 export const stagedIntentSchema = v.pipe(
   v.strictObject({
     schemaVersion: v.literal(2),
-    /** Files and whole folders that only change places, one after the other, before all else. */
+    /** Files and folders that are only moved, in this order, before everything else. */
     moves: v.exactOptional(
       v.array(
         v.strictObject({ from: workspaceRelativePathSchema, to: workspaceRelativePathSchema }),

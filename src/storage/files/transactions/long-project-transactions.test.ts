@@ -27,7 +27,7 @@ const WRITES = new Map([
 
 testEveryFault("the files of a change are all old or all new", {
   before: writeOldNovel,
-  deed: changeNovel,
+  run: changeNovel,
   after: async (device, confirmed) => {
     const novel = await openedNovel(device);
     expect(confirmed ? [NEW] : [OLD, NEW]).toContainEqual(novel);
@@ -46,7 +46,7 @@ testEveryFault("a change cut off after it was decided is finished by whichever s
     await Promise.race([changeNovel({ ...device, files }), files.death]);
     expect(files.steps.at(-1)).toContain("long-project-staged/0"); // one of three is in its place
   },
-  deed: openedNovel,
+  run: openedNovel,
   after: async (device) => expect(await openedNovel(device)).toEqual(NEW),
 });
 
@@ -55,13 +55,13 @@ test("a novel that is saved and opened at the same time loses neither", async ()
   const transactions = transactionsOn(device);
   const saves = Array.from({ length: 10 }, (_, count) => [
     transactions.commitLongProjectFiles(NOVEL, new Map([["long/a.md", `第${count}版`]])),
-    transactions.inTurn(NOVEL, (files) => files.recoverLongProjectFiles()),
+    transactions.withLock(NOVEL, (files) => files.recoverLongProjectFiles()),
   ]);
   await Promise.all(saves.flat());
   expect(await openedNovel(device)).toEqual({ "long/a.md": "第9版" });
 });
 
-test("a commit tells the versions that its files have from now on", async () => {
+test("a commit returns the versions that its files have from now on", async () => {
   const { backend, writer } = storageOn(await claimedDevice());
   const transactions = new LongProjectTransactions({ backend, writer });
   const versions = await transactions.commitLongProjectFiles(NOVEL, WRITES);
@@ -135,7 +135,7 @@ function changeNovel(device: Platform) {
 
 /** The novel's files, as whoever opens it finds them. */
 function openedNovel(device: Platform): Promise<Record<string, string>> {
-  return transactionsOn(device).inTurn(NOVEL, async (files) => {
+  return transactionsOn(device).withLock(NOVEL, async (files) => {
     await files.recoverLongProjectFiles();
     return Object.fromEntries(await files.readLongProjectFiles());
   });

@@ -19,24 +19,16 @@ import {
 } from "./long-project-intent";
 
 /**
- * Changes several files of a novel together: after a crash at any point, the next opening finds the
- * whole change or nothing of it. The workspace has one of these, shared by all who change novels.
- *
- * A novel is with one task at a time here, its opening included: two that finish the same change
- * would take each other's staged files.
+ * Changes several files of a novel atomically: after a crash, the next opening finds the whole
+ * change or none of it. All writers share one instance, whose lock also covers opening a novel: two
+ * tasks that replay the same change would take each other's staged files.
  */
 export class LongProjectTransactions {
   private readonly storage: LongProjectStorage;
-  private readonly turns = new ProjectOperationQueue();
-  private commitsAsked = 0;
+  private readonly locks = new ProjectOperationQueue();
 
   constructor(storage: LongProjectStorage) {
     this.storage = storage;
-  }
-
-  /** While this stays the same, no novel's records have changed, and none has a change half done. */
-  get commitCount(): number {
-    return this.commitsAsked;
   }
 
   /** Gives the new versions of the written files, by their paths in the novel. */
@@ -45,16 +37,15 @@ export class LongProjectTransactions {
     writes: ReadonlyMap<string, string>,
     deletes: readonly string[] = [],
   ): Promise<ReadonlyMap<string, string>> {
-    this.commitsAsked += 1;
-    return this.inTurn(projectRoot, (files) => files.commitLongProjectFiles(writes, deletes));
+    return this.withLock(projectRoot, (files) => files.commitLongProjectFiles(writes, deletes));
   }
 
   /**
-   * For steps that belong together, such as recovering, reading and migrating a novel. The task works
-   * through the files it is given: asking for another turn of the same novel, it would wait for itself.
+   * Holds the novel's lock for several steps, such as recovering, reading and migrating. The lock
+   * is not reentrant, so the task must use the files that it is given.
    */
-  inTurn<T>(projectRoot: string, task: (files: LongProjectFiles) => Promise<T>): Promise<T> {
-    return this.turns.enqueue(projectRoot, () =>
+  withLock<T>(projectRoot: string, task: (files: LongProjectFiles) => Promise<T>): Promise<T> {
+    return this.locks.enqueue(projectRoot, () =>
       task(new LongProjectFiles(this.storage, projectRoot)),
     );
   }
@@ -71,7 +62,7 @@ interface StagedChange {
   readonly staged: string;
 }
 
-/** The files of a novel whose turn the holder has. Paths are seen from the novel's folder. */
+/** The files of a novel whose lock is held. Paths are relative to the novel's folder. */
 class LongProjectFiles {
   private readonly backend: FileTreeBackend;
   private readonly writer: AtomicFileWriter;
@@ -98,7 +89,7 @@ class LongProjectFiles {
     texts: ReadonlyMap<string, string>,
   ): Promise<void> {
     await this.recoverLongProjectFiles();
-    await this.backend.delete(this.at(LONG_PROJECT_STAGING)); // or what it holds would come along
+    await this.backend.delete(this.at(LONG_PROJECT_STAGING)); // or its old content would be moved too
     if (await this.backend.exists(this.at(`${keptIn}/${folder}`))) {
       throw new Error(`Long project folder has been replaced before: ${folder}`);
     }
@@ -107,7 +98,7 @@ class LongProjectFiles {
     await this.commit(folderReplacement(folder, keptIn, oldNames, texts));
   }
 
-  /** Finishes the change that an earlier run had decided, if there is one. */
+  /** Replays the committed change of an earlier process, if there is one. */
   async recoverLongProjectFiles(): Promise<void> {
     const path = this.at(LONG_PROJECT_INTENT);
     if (!(await this.backend.exists(path))) return;
@@ -122,7 +113,7 @@ class LongProjectFiles {
     await this.complete(intent);
   }
 
-  /** Every text of the novel by its path, but for what writing leaves behind. */
+  /** Every text of the novel by its path, without temporary and staged files. */
   async readLongProjectFiles(): Promise<ReadonlyMap<string, string>> {
     const staging = this.at(LONG_PROJECT_STAGING);
     const texts = new Map<string, string>();
@@ -159,7 +150,7 @@ class LongProjectFiles {
     if ((await this.leftOf(moves)).length < moves.length) {
       throw new Error("Long project folder holds what cannot be moved.");
     }
-    // From here on the change is decided, and whatever goes wrong, the next opening completes it.
+    // The commit point: whatever fails from here on, the next opening completes the change.
     await this.writer.writeJson(this.at(LONG_PROJECT_INTENT), intent, stagedIntentSchema);
 
     await this.moveInOrder(moves);
@@ -178,7 +169,7 @@ class LongProjectFiles {
         this.writer.stage(this.at(staged), this.at(path), text),
       );
     } catch (failure) {
-      // What stays is written over by the next commit, or goes with the folder at its end.
+      // A leftover is overwritten by the next commit, or deleted with the folder at its end.
       await this.backend.delete(this.at(LONG_PROJECT_STAGING)).catch(() => {});
       throw failure;
     }
@@ -190,7 +181,7 @@ class LongProjectFiles {
     }
   }
 
-  /** What has left its place was moved before the crash, and so was everything before it. */
+  /** A source that is gone was moved before the crash, and so was everything before it. */
   private async leftOf(moves: FolderReplacement["moves"]): Promise<FolderReplacement["moves"]> {
     const waits = await mapConcurrently(moves, ({ from }) => this.backend.exists(this.at(from)));
     return moves.slice(waits.lastIndexOf(false) + 1);
@@ -221,5 +212,5 @@ function stagedChange(path: string, text: string, name: string): StagedChange {
   return { path, text, staged: `${LONG_PROJECT_STAGING}/${name}` };
 }
 
-// Made by `inTurn` alone, so that whoever holds one has the turn.
+// Created only while the novel's lock is held.
 export type { LongProjectFiles };

@@ -16,7 +16,7 @@ export interface StagedProjectOptions {
   /** Folders that the work has even while they are empty. */
   readonly directories?: readonly string[];
   readonly files: ReadonlyMap<string, string>;
-  /** What the work's records name, and must therefore find. */
+  /** Files that the work's records reference. */
   readonly requiredFiles: readonly string[];
   /** The work's records, written last and in this order. */
   readonly jsonFiles: readonly StagedRecord[];
@@ -42,20 +42,20 @@ export async function createStagedProject(options: StagedProjectOptions): Promis
     await writeProject(staging, options);
     await backend.move(staging, destination);
   } catch (failure) {
-    // What went wrong first is the news; a folder that stays is removed at the next start.
+    // The first failure is the one reported; the next start removes a leftover folder.
     await backend.delete(staging).catch(() => {});
     throw failure;
   }
 }
 
-/** Takes a whole work away. It goes out of sight first: a crash then never leaves half of it behind. */
+/** Deletes a work. It is renamed first, so that a crash never leaves half of it visible. */
 export async function removeProject(
   backend: FileTreeBackend,
   root: string,
   operationId: string,
 ): Promise<void> {
   const leftover = `${root}.deleting-${safeSuffix(operationId)}`;
-  await backend.move(root, leftover); // from here on the work is gone
+  await backend.move(root, leftover); // commit point
   // Nobody waits for the tens of thousands of files of a novel; what stays, the next start removes.
   void backend.delete(leftover).catch(() => {});
 }

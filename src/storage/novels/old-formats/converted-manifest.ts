@@ -19,7 +19,7 @@ export function convertedManifest(
     ...(storedBindings === null
       ? emptyLongResourceBindings()
       : linkedLibraries(old.id, storedBindings)),
-    // Novels are synced only when manifest and index tell the same time.
+    // Sync requires the manifest and the index to have the same time.
     updatedAt,
     workspaceIndexFile: { ...old.workspaceIndexFile, id: LONG_WORKSPACE_INDEX_FILE_ID, updatedAt },
   });

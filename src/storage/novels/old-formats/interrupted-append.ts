@@ -16,8 +16,8 @@ import { OLD_NOVEL_COPY } from "./old-novel-copy";
 import { parseOrMigrateLongWorkspaceIndexV2 } from "./version-2";
 
 /**
- * Before an old novel is brought to today's format, a reply that was being appended to one of its
- * documents gets there. A novel that can't be brought over safely is refused and stays as it is.
+ * Finishes an interrupted append before an old novel is migrated. A novel that can't be migrated
+ * safely is refused and left as it is.
  */
 export async function recoverLegacyLongBeforeMigration(
   backend: FileTreeBackend,

@@ -222,7 +222,7 @@ async function writeNovel(device: Platform, novel: ReadonlyMap<string, string>):
 
 /** The novel's files as whoever opens it finds them. */
 function textsOf(device: Platform): Promise<Record<string, string>> {
-  return novelsOn(device).transactions.inTurn(ROOT, async (files) => {
+  return novelsOn(device).transactions.withLock(ROOT, async (files) => {
     await files.recoverLongProjectFiles();
     return Object.fromEntries(await files.readLongProjectFiles());
   });

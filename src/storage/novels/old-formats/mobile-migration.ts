@@ -30,7 +30,7 @@ export interface MigratedNovel {
   readonly referenceMap: ReadonlyMap<string, LongWorkspaceFileReference>;
 }
 
-/** Brings a novel to today's format, given all of its texts by their paths. */
+/** Migrates a novel to the current format, given all of its texts by path. */
 export function migrateMobileLongProject(files: ReadonlyMap<string, string>): MigratedNovel {
   const moved = new MovedFiles(files);
   const required = (path: string) => markedJson(moved.textOf({ path }));

@@ -1,7 +1,7 @@
 import type { WorkspaceFileReference } from "@/domain/core/workspace-records";
 import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
 
-/** Carries the texts of an old novel to their places of today, and remembers where each has gone. */
+/** Moves the texts of an old novel to their current paths, and records where each has gone. */
 export class MovedFiles {
   /** The moved texts by their new paths. */
   readonly texts = new Map<string, string>();
@@ -13,7 +13,7 @@ export class MovedFiles {
     this.oldTexts = oldTexts;
   }
 
-  /** The place says id and path; the file keeps the time of its last change. */
+  /** The new place gives the id and path; the file keeps its modification time. */
   move(
     old: WorkspaceFileReference,
     { id, path }: Pick<LongWorkspaceFileReference, "id" | "path">,

@@ -25,7 +25,7 @@ export async function migrateLongSelection(
   return moved ? { ...selection, documentId: moved.id, documentPath: moved.path } : selection;
 }
 
-/** What most starts open: they need not read a list of tens of thousands of files. */
+/** The common case, which need not read a list of tens of thousands of files. */
 function isChapterInPlace({ documentId, documentPath }: WorkspaceDocumentSelection): boolean {
   const chapterId = /^file_(.+):body$/.exec(documentId)?.[1];
   if (chapterId === undefined) return false;

@@ -163,7 +163,7 @@ export const longLedgerIndexSchema = v.strictObject({
   }),
 });
 
-/** The records of a first index, each for itself. */
+/** The fields of a version 1 index, without the cross-record rules. */
 export const firstIndexSchema = v.strictObject({
   schemaVersion: v.literal(1),
   bookId: prefixedWorkspaceIdSchema("longbook"),

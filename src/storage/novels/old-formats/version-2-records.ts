@@ -106,7 +106,7 @@ export const longLedgerBatchCommitReferenceV2Schema = v.pipe(
 );
 export type OldCommit = RecordOf<typeof longLedgerBatchCommitReferenceV2Schema>;
 
-/** The records of a second index, each for itself. */
+/** The fields of a version 2 index, without the cross-record rules. */
 export const secondIndexSchema = v.strictObject({
   ...firstIndexSchema.entries,
   schemaVersion: v.literal(2),

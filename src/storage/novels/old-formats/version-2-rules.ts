@@ -130,7 +130,7 @@ function beatsTouching({ placements, foreshadowBeats }: SecondIndex["plot"]) {
   };
 }
 
-/** What the chapters say of the ledger, and where the ledger says that it has come to. */
+/** The chapters' commit ids and the ledger's last chapter must agree with the commits. */
 function validateRecordedChapters(index: SecondIndex, addIssue: ReportIssue): void {
   const { commits, committedThroughChapterId } = index.ledger;
   const chaptersOfCommit = new Map(

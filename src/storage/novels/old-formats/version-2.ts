@@ -11,7 +11,7 @@ export const longWorkspaceIndexV2Schema = v.pipe(
   rules((index, addIssue) => validateSecondIndex(index, addIssue)),
 );
 
-/** Reads an old index of either version, so that everyone after it knows the second one alone. */
+/** Reads an old index of either version as version 2. */
 export function parseOrMigrateLongWorkspaceIndexV2(stored: unknown): SecondIndex {
   const result = safeParse(longWorkspaceIndexV2Schema, stored);
   return result.success ? result.output : migrateLongWorkspaceIndexV1ToV2(stored);

@@ -111,14 +111,14 @@ export class LegacyConversation {
     const text = await backend.read(PATH);
     try {
       return await files.read(PATH, text);
-    } catch {
+    } catch (cause) {
       if (!isDamagedManifest(text) && !(await files.hasSegments(PATH))) {
         await corruptBackup.move(PATH);
         warnings.push("会话文件已损坏，已备份并创建新会话。");
         return null;
       }
       if (!(await restoreMissingRootConversationBlobs(this.options, text))) {
-        throw new LegacyConversationUnavailableError(BLOBS_ARE_MISSING);
+        throw new LegacyConversationUnavailableError(BLOBS_ARE_MISSING, cause);
       }
       const restored = await files.read(PATH, text);
       warnings.push("已从本地迁移备份恢复旧版会话，原始记录已保留。");

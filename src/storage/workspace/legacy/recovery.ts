@@ -19,8 +19,8 @@ import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME } from "./root-files";
 export class LegacyConversationUnavailableError extends QuillmereError {
   override readonly name = "LegacyConversationUnavailableError";
 
-  constructor(message: string) {
-    super("storage", message);
+  constructor(message: string, cause?: unknown) {
+    super("storage", message, { cause });
   }
 }
 

@@ -1,7 +1,7 @@
 import type { FileTreeBackend } from "./backend/file-tree-backend";
 
-/** Keeps what was made of a file until the file changes, so that none is read or parsed twice. */
-export class RememberedFiles<T> {
+/** Caches the parsed content of files. An entry is valid while the file's version is unchanged. */
+export class ParsedFileCache<T> {
   private readonly backend: FileTreeBackend;
   private readonly readFile: (path: string) => Promise<T>;
   private readonly known = new Map<string, { readonly version: string; readonly content: T }>();
@@ -13,7 +13,7 @@ export class RememberedFiles<T> {
 
   /** Null when there is no file. */
   async read(path: string): Promise<T | null> {
-    // Asked before the text is read: a change in between is then noticed by the next reader.
+    // The version is read before the text, so a change in between invalidates the entry.
     const version = await this.backend.fileVersion(path);
     const known = this.known.get(path);
     if (known?.version === version) return known.content;
@@ -24,9 +24,9 @@ export class RememberedFiles<T> {
     return content;
   }
 
-  /** Spares the next reader the file. Only for its one writer, before that writes again. */
-  async remember(path: string, content: T): Promise<void> {
-    // Without an answer the next reader opens the file: what was written stays written.
+  /** Caches what was just written. The caller must hold the file's lock. */
+  async store(path: string, content: T): Promise<void> {
+    // Without a version the next reader reads the file; the write has succeeded all the same.
     const version = await this.backend.fileVersion(path).catch(() => null);
     if (version !== null) this.known.set(path, { version, content });
   }

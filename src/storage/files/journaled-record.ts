@@ -2,10 +2,10 @@ import { type Schema, safeParse } from "@/domain/core/schema";
 import type { InstantNotes } from "@/platform/platform";
 
 /**
- * A record that is put down at once, for the case that the app is gone before its save has ended.
- * Nothing here fails: the save goes on without the note, and tells of its own failures.
+ * A record that is journaled synchronously, in case the app is killed before its save ends. Nothing
+ * here throws: the save goes on without the note, and reports its own failures.
  */
-export class NotedRecord<T> {
+export class JournaledRecord<T> {
   constructor(
     private readonly notes: InstantNotes,
     private readonly name: string,
@@ -16,7 +16,7 @@ export class NotedRecord<T> {
     try {
       this.notes.write(this.name, JSON.stringify(record));
     } catch {
-      // No room. An earlier note stays, which is still nearer to the truth than none.
+      // The disk is full. An earlier note stays, which is better than none.
     }
   }
 
@@ -33,7 +33,7 @@ export class NotedRecord<T> {
     try {
       this.notes.delete(this.name);
     } catch {
-      // As after a power cut: whoever reads a note reckons with an old one.
+      // Readers expect a stale note anyway, as after a power cut.
     }
   }
 }

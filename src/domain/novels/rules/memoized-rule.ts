@@ -2,20 +2,22 @@ import type { ReportIssue } from "@/domain/core/schema";
 
 type Rule<Parts> = (parts: Parts, addIssue: ReportIssue) => void;
 
-/** For parts of which a rule reads only some: whether a new one is as good as one that passed. */
+/**
+ * For inputs that a rule reads only in part: whether a new one is equivalent to one that passed.
+ */
 type Likenesses<Parts> = {
   readonly [Name in keyof Parts]?: (part: Parts[Name], passed: Parts[Name]) => boolean;
 };
 
 /**
- * The same rule, which does not look again at parts that it has passed together. An edit leaves most
- * lists of a novel the very same objects, so the rule must read nothing but the parts it is given.
+ * Memoizes a rule: it is skipped for inputs that passed together before, compared by identity. The
+ * rule must read nothing but the inputs that it is given.
  */
-export function passingOnce<Parts extends object>(
+export function memoizedRule<Parts extends object>(
   rule: Rule<Parts>,
   likenesses: NoInfer<Likenesses<Parts>> = {},
 ): Rule<Parts> {
-  /** By the first of the parts: with that one, the memory of them goes. */
+  /** Keyed weakly by the first input, so the entry is collected with it. */
   const passed = new WeakMap<object, Parts>();
   const areAlike = (parts: Parts, before: Parts) => {
     for (const name in parts) {
@@ -28,7 +30,7 @@ export function passingOnce<Parts extends object>(
     const [first] = Object.values(parts);
     const before = passed.get(first);
     if (before && areAlike(parts, before)) {
-      passed.set(first, parts); // an old list that stays here would keep later ones from going
+      passed.set(first, parts); // an old list kept here would keep later ones from being collected
       return;
     }
     let isSound = true;
@@ -40,7 +42,7 @@ export function passingOnce<Parts extends object>(
   };
 }
 
-/** Two lists are alike whose records have the same values in these fields, place for place. */
+/** Two lists are equivalent when their records have the same values in these fields, in order. */
 export function sameIn<const Field extends string>(...fields: readonly Field[]) {
   return <T extends Readonly<Record<Field, unknown>>>(list: readonly T[], passed: readonly T[]) =>
     list.length === passed.length &&
@@ -49,7 +51,7 @@ export function sameIn<const Field extends string>(...fields: readonly Field[]) 
     );
 }
 
-/** A list is as good as one that passed when such records were taken out, and nothing else changed. */
+/** A list is equivalent to one that passed when only such records were removed from it. */
 export function lackingOnly<T>(mayGo: (record: T) => boolean) {
   return (list: readonly T[], passed: readonly T[]) => {
     let found = 0;
