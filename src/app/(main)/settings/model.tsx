@@ -1,0 +1,1 @@
+export { ModelSettingsScreen as default } from "@/ui/models/settings-screen";

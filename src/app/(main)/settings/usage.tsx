@@ -1,0 +1,1 @@
+export { ModelUsageScreen as default } from "@/ui/models/usage/screen";
