@@ -2,7 +2,7 @@ import { isRecord } from "@/domain/core/is-record";
 import { failIfAborted } from "./abort";
 import { withBodyReader } from "./body-reader";
 import { MobileNetworkError } from "./errors";
-import type { JsonRecord } from "./json-values";
+import { type JsonRecord, parsedJson } from "./json-values";
 
 export interface SseListener {
   onRecord(record: JsonRecord): void;
@@ -76,9 +76,15 @@ class SseParser {
     if (rest !== "") this.unfinishedLine.push(rest);
   }
 
-  /** The last event counts even without its blank line. */
+  /**
+   * The last event counts even without its blank line, if its JSON is whole. Half of one is no
+   * fault of the protocol but a connection that was closed early, and is left out.
+   */
   end(piece: string): void {
-    this.push(`${piece}\n\n\n`);
+    this.push(piece);
+    if (this.ended) return;
+    if (this.unfinishedLine.length > 0) this.takeLine(this.finishLine(""));
+    if (parsedJson(this.data) !== undefined) this.endEvent();
   }
 
   private count(text: string): void {

@@ -1,0 +1,51 @@
+// The loop for callers that want a stream in place of a callback. It does not wait for its reader.
+import { EventStream } from "@/agent/transport/stream/event-stream";
+import type { AgentContext, AgentLoopConfig, StreamFn } from "./config";
+import type { AgentEvent, EmitAgentEvent } from "./events";
+import type { AgentMessage } from "./messages";
+import { assertContinuable, runAgentLoop, runAgentLoopContinue } from "./run";
+import { runFailureEvents } from "./run-failure";
+
+export type AgentEventStream = EventStream<AgentEvent, readonly AgentMessage[]>;
+
+export function agentLoop(
+  prompts: readonly AgentMessage[],
+  context: AgentContext,
+  config: AgentLoopConfig,
+  signal?: AbortSignal,
+  streamFn?: StreamFn,
+): AgentEventStream {
+  return streamOf(config, signal, (emit) =>
+    runAgentLoop(prompts, context, config, emit, signal, streamFn),
+  );
+}
+
+export function agentLoopContinue(
+  context: AgentContext,
+  config: AgentLoopConfig,
+  signal?: AbortSignal,
+  streamFn?: StreamFn,
+): AgentEventStream {
+  assertContinuable(context);
+  return streamOf(config, signal, (emit) =>
+    runAgentLoopContinue(context, config, emit, signal, streamFn),
+  );
+}
+
+/** A run that throws is closed like an agent's, so that no reader waits for ever. */
+function streamOf(
+  { model }: AgentLoopConfig,
+  signal: AbortSignal | undefined,
+  run: (emit: EmitAgentEvent) => Promise<unknown>,
+): AgentEventStream {
+  const stream: AgentEventStream = new EventStream(
+    (event) => event.type === "agent_end",
+    (event) => (event.type === "agent_end" ? event.messages : []),
+  );
+  void run((event) => stream.push(event))
+    .catch((failure) => {
+      for (const event of runFailureEvents(failure, model, signal)) stream.push(event);
+    })
+    .then(() => stream.end());
+  return stream;
+}

@@ -1,0 +1,32 @@
+import type {
+  AssistantMessage,
+  ImageContent,
+  Message,
+  ToolCall,
+} from "@/agent/transport/messages/message";
+
+/** A message of an agent's transcript. `convertToLlm` decides what a model sees of it. */
+export type AgentMessage = Message;
+
+const MODEL_ROLES: ReadonlySet<string> = new Set(["system", "user", "assistant", "toolResult"]);
+
+export function isModelMessage(message: AgentMessage): message is Message {
+  return MODEL_ROLES.has(message.role);
+}
+
+export function defaultConvertToLlm(messages: readonly AgentMessage[]): Message[] {
+  return messages.filter(isModelMessage);
+}
+
+export function isFailedReply({ stopReason }: AssistantMessage): boolean {
+  return stopReason === "error" || stopReason === "aborted";
+}
+
+export function toolCallsOf(message: AgentMessage): ToolCall[] {
+  if (message.role !== "assistant") return [];
+  return message.content.filter((block) => block.type === "toolCall");
+}
+
+export function userTextMessage(text: string, images: readonly ImageContent[] = []): AgentMessage {
+  return { role: "user", content: [{ type: "text", text }, ...images], timestamp: Date.now() };
+}

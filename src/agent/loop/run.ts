@@ -1,0 +1,148 @@
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import {
+  type AgentContext,
+  type AgentLoopConfig,
+  type AgentTurn,
+  type RequestSetup,
+  reasoningOf,
+  type StreamFn,
+  THINKING_OFF,
+} from "./config";
+import { getDefaultStreamFn } from "./default-stream";
+import { type EmitAgentEvent, emitWholeMessage } from "./events";
+import { type AgentMessage, isFailedReply } from "./messages";
+import { streamAssistantResponse } from "./stream-reply";
+import { answerToolCalls, NO_TOOL_CALLS } from "./tool-batch";
+import { declareToolChanges } from "./tool-changes";
+
+/** Runs the prompts on a copy of the context, and returns all the messages that the run added. */
+export async function runAgentLoop(
+  prompts: readonly AgentMessage[],
+  context: AgentContext,
+  config: AgentLoopConfig,
+  emit: EmitAgentEvent,
+  signal?: AbortSignal,
+  streamFn: StreamFn = getDefaultStreamFn(),
+): Promise<AgentMessage[]> {
+  const copy = { ...context, messages: [...context.messages] };
+  return new AgentRun(copy, config, emit, signal, streamFn).run(prompts);
+}
+
+/** Asks for the reply to a transcript's last message, and appends to that very transcript. */
+export async function runAgentLoopContinue(
+  context: AgentContext,
+  config: AgentLoopConfig,
+  emit: EmitAgentEvent,
+  signal?: AbortSignal,
+  streamFn?: StreamFn,
+): Promise<AgentMessage[]> {
+  assertContinuable(context);
+  return new AgentRun({ ...context }, config, emit, signal, streamFn ?? getDefaultStreamFn()).run();
+}
+
+export function assertContinuable({ messages }: AgentContext): void {
+  const last = messages.at(-1);
+  if (!last) throw new Error("Cannot continue: no messages in context");
+  if (last.role === "assistant") throw new Error("Cannot continue from message role: assistant");
+}
+
+/** "reply": the model has tool results to answer. The others are as `finishTurn` has them. */
+type AfterTurn = "reply" | "continue" | "end" | undefined;
+
+class AgentRun {
+  private readonly newMessages: AgentMessage[] = [];
+
+  constructor(
+    private context: AgentContext,
+    private config: AgentLoopConfig,
+    private readonly emit: EmitAgentEvent,
+    private readonly signal: AbortSignal | undefined,
+    private readonly streamFn: StreamFn,
+  ) {}
+
+  async run(prompts: readonly AgentMessage[] = []): Promise<AgentMessage[]> {
+    await this.emit({ type: "agent_start" });
+    await this.emit({ type: "turn_start" });
+    if (prompts.length > 0) await this.inject(prompts);
+    let injected = await this.pollSteering();
+    for (;;) {
+      const { turn, after } = await this.takeTurn(injected);
+      const pending = await this.nextMessages(after);
+      if (!pending) break;
+      injected = await this.openNextTurn(turn, pending);
+    }
+    await this.emit({ type: "agent_end", messages: this.newMessages });
+    return this.newMessages;
+  }
+
+  private async takeTurn(
+    injected: readonly AgentMessage[],
+  ): Promise<{ turn: AgentTurn; after: AfterTurn }> {
+    await this.inject(injected);
+    const message = await this.requestReply();
+    const { context, config, newMessages, emit, signal } = this;
+    const failed = isFailedReply(message);
+    const { toolResults, needsReply } = failed
+      ? NO_TOOL_CALLS
+      : await answerToolCalls({ assistantMessage: message, context, config, emit, signal });
+    this.append(toolResults);
+
+    const turn = { message, toolResults, context, newMessages };
+    const action = (await config.finishTurn?.(turn, signal))?.action;
+    await emit({ type: "turn_end", message, toolResults });
+    if (failed || action === "end") return { turn, after: "end" };
+    return { turn, after: needsReply ? "reply" : action };
+  }
+
+  /** The messages that open the next turn, perhaps none; undefined when there is no next turn. */
+  private async nextMessages(after: AfterTurn): Promise<readonly AgentMessage[] | undefined> {
+    if (after === "end") return undefined;
+    const steering = await this.pollSteering();
+    if (steering.length > 0 || after === "reply") return steering;
+    const followUps = (await this.config.getFollowUpMessages?.()) ?? [];
+    return followUps.length > 0 || after === "continue" ? followUps : undefined;
+  }
+
+  private async openNextTurn(previous: AgentTurn, pending: readonly AgentMessage[]) {
+    const next = await this.config.prepareNextTurn?.(previous);
+    this.apply(next);
+    // Something may have been steered while the hook ran.
+    const queued = pending.length > 0 ? pending : await this.pollSteering();
+    await this.emit({ type: "turn_start" });
+    return [...(next?.messages ?? []), ...queued];
+  }
+
+  private async requestReply(): Promise<AssistantMessage> {
+    const { emit, signal, streamFn, newMessages } = this;
+    const { model, reasoning = THINKING_OFF, prepareRequest } = this.config;
+    const setup = { context: this.context, model, thinkingLevel: reasoning };
+    this.apply(await prepareRequest?.(setup, signal));
+    const { context, config } = this;
+    const request = { context, config, newMessages, emit, signal, streamFn };
+    const reply = await streamAssistantResponse(request);
+    newMessages.push(reply);
+    return reply;
+  }
+
+  private apply({ context, model, thinkingLevel }: Partial<RequestSetup> = {}): void {
+    if (context) this.context = context;
+    if (model) this.config = { ...this.config, model };
+    if (thinkingLevel) this.config = { ...this.config, reasoning: reasoningOf(thinkingLevel) };
+  }
+
+  private async inject(messages: readonly AgentMessage[]): Promise<void> {
+    for (const message of declareToolChanges(this.context, messages)) {
+      await emitWholeMessage(this.emit, message);
+      this.append([message]);
+    }
+  }
+
+  private append(messages: readonly AgentMessage[]): void {
+    this.context.messages.push(...messages);
+    this.newMessages.push(...messages);
+  }
+
+  private async pollSteering(): Promise<readonly AgentMessage[]> {
+    return (await this.config.getSteeringMessages?.()) ?? [];
+  }
+}

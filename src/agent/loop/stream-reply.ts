@@ -1,0 +1,56 @@
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { normalizeContext } from "@/agent/transport/messages/system-messages";
+import { type AgentContext, type AgentLoopConfig, type StreamFn, THINKING_OFF } from "./config";
+import type { EmitAgentEvent } from "./events";
+import type { AgentMessage } from "./messages";
+import { withUniqueToolCallIds } from "./tool-call-ids";
+
+interface ReplyRequest {
+  readonly context: AgentContext;
+  readonly config: AgentLoopConfig;
+  /** What the run has added so far; a hook may have taken some of it out of the context. */
+  readonly newMessages: readonly AgentMessage[];
+  readonly emit: EmitAgentEvent;
+  readonly signal: AbortSignal | undefined;
+  readonly streamFn: StreamFn;
+}
+
+/** Streams one reply into the end of the context. */
+export async function streamAssistantResponse(request: ReplyRequest): Promise<AssistantMessage> {
+  const { context, config, newMessages, emit } = request;
+  const { messages } = context;
+  const stream = await openStream(request);
+  const position = messages.length;
+  let started = false;
+  for await (const event of stream) {
+    if (event.type === "done" || event.type === "error") break;
+    if (event.type !== "start" && !started) continue;
+    started = true;
+    messages[position] = event.partial;
+    const message = { ...event.partial };
+    await emit(
+      event.type === "start"
+        ? { type: "message_start", message }
+        : { type: "message_update", assistantMessageEvent: event, message },
+    );
+  }
+
+  const earlier = [...messages.slice(0, position), ...newMessages];
+  const reply = {
+    ...withUniqueToolCallIds(await stream.result(), earlier),
+    thinkingLevel: config.reasoning ?? THINKING_OFF,
+  };
+  messages[position] = reply;
+  if (!started) await emit({ type: "message_start", message: { ...reply } });
+  await emit({ type: "message_end", message: reply });
+  return reply;
+}
+
+async function openStream({ context, config, signal, streamFn }: ReplyRequest) {
+  const { model, transformContext, convertToLlm, getApiKey } = config;
+  const transformed = (await transformContext?.(context.messages, signal)) ?? context.messages;
+  // A copy, since the request may be built when the context has grown by the reply.
+  const messages = [...(await convertToLlm(transformed))];
+  const apiKey = (await getApiKey?.(model.provider)) || config.apiKey;
+  return streamFn(model, normalizeContext({ messages }), { ...config, apiKey, signal });
+}

@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+import { replayGeminiOpenAISignatures } from "@/agent/transport/providers/gemini-signatures";
+import {
+  callsReply,
+  scriptedAgent,
+  testTool,
+  toolText,
+  transcriptOf,
+} from "../../../tests/support/agent-loop";
+import type { Agent } from "./agent";
+import { toolCallsOf } from "./messages";
+
+const resultsOf = (agent: Agent) => transcriptOf(agent).filter((line) => line.startsWith("tool"));
+
+const failing = (text: string) => () => {
+  throw new Error(text);
+};
+
+test("each way in which a call fails goes back to the model, and the other calls run", async () => {
+  const tools = [
+    testTool("echo", { execute: async (_, args) => toolText(JSON.stringify(args)) }),
+    testTool("refusing", { prepareArguments: failing("no arguments") }),
+    testTool("throwing", { execute: failing("disk full") }),
+    testTool("blocked"),
+  ];
+  const invalid = { name: "echo", id: "invalid", arguments: { n: "many" } };
+  const calls = ["missing", invalid, "refusing", "throwing", "blocked"];
+  const { agent } = scriptedAgent(
+    [callsReply([...calls, { name: "echo", arguments: { n: "5" } }]), "done"],
+    { tools, beforeToolCall: ({ toolCall }) => ({ block: toolCall.name === "blocked" }) },
+  );
+  await agent.prompt("go");
+  expect(transcriptOf(agent).slice(2)).toEqual([
+    "toolError: Tool missing not found",
+    expect.stringContaining('toolError: Validation failed for tool "echo"'),
+    "toolError: no arguments",
+    "toolError: disk full",
+    "toolError: Tool execution was blocked",
+    'toolResult: {"n":5}',
+    "assistant: done",
+  ]);
+});
+
+test.each(["sequential", "parallel"] as const)(
+  "no call of a cut reply runs (%s), and the model is asked again",
+  async (toolExecution) => {
+    const tools = [testTool("a"), testTool("b")];
+    const replies = [callsReply(["a", "b"], "length"), "done"];
+    const { agent } = scriptedAgent(replies, { tools, toolExecution });
+    await agent.prompt("go");
+    expect(transcriptOf(agent).slice(2)).toEqual([
+      expect.stringContaining('toolError: Tool call "a" was not executed'),
+      expect.stringContaining('toolError: Tool call "b" was not executed'),
+      "assistant: done",
+    ]);
+  },
+);
+
+test.each([
+  [["last", { name: "last", id: "again" }], 1],
+  [["last", "other"], 2],
+])("only a batch whose every result terminates ends the run", async (calls, requests) => {
+  const execute = async () => ({ details: {}, terminate: true });
+  const tools = [testTool("last", { execute }), testTool("other")];
+  const { agent, model } = scriptedAgent([callsReply(calls), "done"], { tools });
+  await agent.prompt("go");
+  expect(model.state.callCount).toBe(requests);
+});
+
+test("an abort during a call leaves the later calls unstarted", async () => {
+  const execute = async () => {
+    agent.abort();
+    return toolText("late");
+  };
+  const tools = [testTool("a", { execute }), testTool("b")];
+  const { agent } = scriptedAgent([callsReply(["a", "b"]), "unused"], { tools });
+  await agent.prompt("go");
+  expect(resultsOf(agent)).toEqual(["toolResult: late"]);
+  expect(agent.state.messages.at(-1)).toMatchObject({ stopReason: "aborted" });
+});
+
+test.each([
+  [{}, ["quick", "slow"]],
+  [{ executionMode: "sequential" }, ["slow", "quick"]],
+] as const)("parallel calls end as they finish, and answer in order", async (mode, ends) => {
+  const execute = async () => new Promise(setImmediate).then(() => toolText("slow"));
+  const tools = [testTool("slow", { execute }), testTool("quick", mode)];
+  const replies = [callsReply(["slow", "quick"]), "done"];
+  const { agent, events } = scriptedAgent(replies, { tools, toolExecution: "parallel" });
+  await agent.prompt("go");
+  const ended = events.filter((event) => event.type === "tool_execution_end");
+  expect(ended.map(({ toolName }) => toolName)).toEqual(ends);
+  expect(resultsOf(agent)).toEqual(["toolResult: slow", "toolResult: quick"]);
+});
+
+test("`afterToolCall` overrides a result, and new content drops the old structure", async () => {
+  const execute = async () => ({ ...toolText("old"), details: "kept", structuredContent: 1 });
+  const { agent, events } = scriptedAgent([callsReply(["a"]), "done"], {
+    tools: [testTool("a", { execute })],
+    afterToolCall: () => ({ content: toolText("new").content, isError: true }),
+  });
+  await agent.prompt("go");
+  expect(resultsOf(agent)).toEqual(["toolError: new"]);
+  expect(events.find(({ type }) => type === "tool_execution_end")).toMatchObject({
+    result: { details: "kept", structuredContent: undefined },
+  });
+});
+
+test("a listener that fails on a tool's progress fails the run, not the tool", async () => {
+  const tool = testTool("a", {
+    async execute(_id, _args, _signal, onUpdate) {
+      onUpdate?.(toolText("half"));
+      await new Promise(setImmediate);
+      return toolText("whole");
+    },
+  });
+  const { agent } = scriptedAgent([callsReply(["a"]), "unused"], { tools: [tool] });
+  agent.subscribe(({ type }) => (type === "tool_execution_update" ? failing("deaf")() : undefined));
+  await agent.prompt("go");
+  expect([resultsOf(agent), agent.state.errorMessage]).toEqual([[], "deaf"]);
+});
+
+test("repeated call ids are made unique, and each signature goes back with its call", async () => {
+  const call = (id: string, signature: string) => ({
+    name: "a",
+    id,
+    thoughtSignature: JSON.stringify({ type: "gemini-openai-thought-signature", signature }),
+  });
+  const replies = [
+    callsReply([call("call_0", "first")]),
+    callsReply([call("call_0", "second"), call("call_1", "third"), call("call_1", "fourth")]),
+    "done",
+  ];
+  const { agent } = scriptedAgent(replies, { tools: [testTool("a")] });
+  await agent.prompt("go");
+
+  const { messages } = agent.state;
+  const ids = messages.flatMap(toolCallsOf).map(({ id }) => id);
+  expect(ids).toEqual(["call_0", "call_2", "call_1", "call_3"]);
+  expect(resultsOf(agent)).toEqual(ids.map((id) => `toolResult: ${id}`));
+  expect(messages.flatMap((sent) => (sent.role === "toolResult" ? sent.toolCallId : []))).toEqual(
+    ids,
+  );
+  const body = { messages: [{ role: "assistant", tool_calls: ids.map((id) => ({ id })) }] };
+  const replayed = JSON.stringify(
+    replayGeminiOpenAISignatures(body, agent.state.model, { messages }),
+  );
+  expect(replayed).toMatch(/call_0.*first.*call_2.*second.*call_1.*third.*call_3.*fourth/);
+});

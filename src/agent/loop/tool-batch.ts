@@ -1,0 +1,155 @@
+import type {
+  AssistantMessage,
+  ToolCall,
+  ToolResultMessage,
+} from "@/agent/transport/messages/message";
+import type { AgentContext, AgentLoopConfig } from "./config";
+import { type EmitAgentEvent, emitWholeMessage } from "./events";
+import { toolCallsOf } from "./messages";
+import {
+  ABORTED_CALL,
+  completeToolCall,
+  failedOutcome,
+  prepareToolCall,
+  runToolCall,
+  type ToolCallOptions,
+  type ToolCallOutcome,
+} from "./tool-call";
+
+/** The tool calls of one reply. */
+interface ToolBatch {
+  readonly assistantMessage: AssistantMessage;
+  readonly context: AgentContext;
+  readonly config: AgentLoopConfig;
+  readonly emit: EmitAgentEvent;
+  readonly signal: AbortSignal | undefined;
+}
+
+export interface AnsweredBatch {
+  /** In the order of the calls. */
+  readonly toolResults: readonly ToolResultMessage[];
+  readonly needsReply: boolean;
+}
+
+interface Answer {
+  readonly message: ToolResultMessage;
+  readonly terminate: boolean;
+}
+
+export const NO_TOOL_CALLS: AnsweredBatch = { toolResults: [], needsReply: false };
+
+export async function answerToolCalls(batch: ToolBatch): Promise<AnsweredBatch> {
+  const answers = await strategyFor(batch)(toolCallsOf(batch.assistantMessage), batch);
+  return {
+    toolResults: answers.map(({ message }) => message),
+    needsReply: answers.some(({ terminate }) => !terminate),
+  };
+}
+
+function strategyFor({ assistantMessage, context, config }: ToolBatch) {
+  if (assistantMessage.stopReason === "length") return failToolCallsFromTruncatedMessage;
+  const called = new Set(toolCallsOf(assistantMessage).map(({ name }) => name));
+  const isSequential =
+    config.toolExecution === "sequential" ||
+    context.tools?.some((tool) => tool.executionMode === "sequential" && called.has(tool.name));
+  return isSequential ? executeToolCallsSequential : executeToolCallsParallel;
+}
+
+/** Even a call whose arguments parse is refused: the cut reply is asked for again as a whole. */
+async function failToolCallsFromTruncatedMessage(calls: readonly ToolCall[], { emit }: ToolBatch) {
+  const answers: Answer[] = [];
+  for (const call of calls) {
+    await emitStart(call, emit);
+    const outcome = failedOutcome(
+      call,
+      `Tool call "${call.name}" was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue the tool call with complete arguments.`,
+    );
+    answers.push(await emitAnswer(await emitEnd(outcome, emit), emit));
+  }
+  return answers;
+}
+
+async function executeToolCallsSequential(calls: readonly ToolCall[], batch: ToolBatch) {
+  const { emit, signal } = batch;
+  const answers: Answer[] = [];
+  for (const call of calls) {
+    await emitStart(call, emit);
+    const outcome = await runToolCall(call, optionsFor(call, batch));
+    answers.push(await emitAnswer(await emitEnd(outcome, emit), emit));
+    if (signal?.aborted) break;
+  }
+  return answers;
+}
+
+async function executeToolCallsParallel(calls: readonly ToolCall[], batch: ToolBatch) {
+  const { emit, signal } = batch;
+  const tasks: (() => Promise<ToolCallOutcome>)[] = [];
+  for (const call of calls) {
+    await emitStart(call, emit);
+    const options = optionsFor(call, batch);
+    const prepared = await prepareToolCall(call, options);
+    if ("tool" in prepared) {
+      tasks.push(async () => {
+        if (signal?.aborted) return emitEnd(failedOutcome(call, ABORTED_CALL), emit);
+        return emitEnd(await completeToolCall(prepared, options), emit);
+      });
+    } else {
+      await emitEnd(prepared, emit);
+      tasks.push(async () => prepared);
+    }
+    if (signal?.aborted) break;
+  }
+  const answers: Answer[] = [];
+  for (const outcome of await Promise.all(tasks.map((task) => task()))) {
+    answers.push(await emitAnswer(outcome, emit));
+  }
+  return answers;
+}
+
+function optionsFor(call: ToolCall, batch: ToolBatch): ToolCallOptions {
+  const { assistantMessage, context, config, emit, signal } = batch;
+  return {
+    assistantMessage,
+    context,
+    signal,
+    beforeToolCall: config.beforeToolCall,
+    afterToolCall: config.afterToolCall,
+    onUpdate: (partialResult) =>
+      emit({
+        type: "tool_execution_update",
+        ...namesOf(call),
+        args: call.arguments,
+        partialResult,
+      }),
+  };
+}
+
+async function emitStart(call: ToolCall, emit: EmitAgentEvent): Promise<void> {
+  await emit({ type: "tool_execution_start", ...namesOf(call), args: call.arguments });
+}
+
+async function emitEnd(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promise<ToolCallOutcome> {
+  const { toolCall, ...fields } = outcome;
+  await emit({ type: "tool_execution_end", ...namesOf(toolCall), ...fields });
+  return outcome;
+}
+
+async function emitAnswer(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promise<Answer> {
+  const { toolCall, result, ...status } = outcome;
+  const { content = [], details, usage, terminate = false } = result;
+  const message: ToolResultMessage = {
+    role: "toolResult",
+    ...namesOf(toolCall),
+    content,
+    details,
+    ...(usage && { usage }),
+    ...status,
+    timestamp: Date.now(),
+  };
+  await emitWholeMessage(emit, message);
+  return { message, terminate };
+}
+
+function namesOf({ id, name }: ToolCall) {
+  return { toolCallId: id, toolName: name };
+}

@@ -1,0 +1,134 @@
+import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/message";
+import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
+import type { AgentContext, Awaitable, ToolCallHooks } from "./config";
+import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
+
+export interface ToolCallOptions extends ToolCallHooks {
+  readonly assistantMessage: AssistantMessage;
+  readonly context: AgentContext;
+  readonly signal?: AbortSignal | undefined;
+  /** By default the context's. */
+  readonly tools?: readonly AgentTool[] | undefined;
+  readonly onUpdate?: (partialResult: AgentToolResult) => Awaitable<void>;
+}
+
+export interface ToolCallOutcome {
+  readonly toolCall: ToolCall;
+  readonly result: AgentToolResult;
+  readonly isError: boolean;
+  /** Absent when the call was answered without executing the tool. */
+  readonly durationMs?: number;
+}
+
+export interface PreparedToolCall {
+  readonly toolCall: ToolCall;
+  readonly tool: AgentTool;
+  readonly args: unknown;
+}
+
+export const ABORTED_CALL = "Operation aborted";
+
+/** Every failure of the call becomes its outcome; only a failing `onUpdate` rejects. */
+export async function runToolCall(
+  toolCall: ToolCall,
+  options: ToolCallOptions,
+): Promise<ToolCallOutcome> {
+  const prepared = await prepareToolCall(toolCall, options);
+  return "tool" in prepared ? completeToolCall(prepared, options) : prepared;
+}
+
+export async function prepareToolCall(
+  toolCall: ToolCall,
+  options: ToolCallOptions,
+): Promise<PreparedToolCall | ToolCallOutcome> {
+  const { assistantMessage, context, signal, tools = context.tools, beforeToolCall } = options;
+  const { name, arguments: raw } = toolCall;
+  const tool = tools?.find((candidate) => candidate.name === name);
+  if (!tool) return failedOutcome(toolCall, `Tool ${name} not found`);
+  try {
+    const given = tool.prepareArguments ? tool.prepareArguments(raw) : raw;
+    const args = validateToolArguments(tool, { name, arguments: given });
+    const verdict = await beforeToolCall?.({ assistantMessage, toolCall, args, context }, signal);
+    if (signal?.aborted) return failedOutcome(toolCall, ABORTED_CALL);
+    if (!verdict?.block) return { toolCall, tool, args };
+    const blocked = failedOutcome(toolCall, verdict.reason || "Tool execution was blocked");
+    if (!verdict.terminate) return blocked;
+    return { ...blocked, result: { ...blocked.result, terminate: true } };
+  } catch (failure) {
+    return failedOutcome(toolCall, failure);
+  }
+}
+
+export async function completeToolCall(
+  prepared: PreparedToolCall,
+  options: ToolCallOptions,
+): Promise<ToolCallOutcome> {
+  const executed = await executePreparedToolCall(prepared, options);
+  return finalizeExecutedToolCall(executed, prepared.args, options);
+}
+
+async function executePreparedToolCall(
+  { toolCall, tool, args }: PreparedToolCall,
+  { signal, onUpdate }: ToolCallOptions,
+): Promise<ToolCallOutcome> {
+  const updates: Promise<void>[] = [];
+  let settled = false;
+  const report = (partialResult: AgentToolResult) => {
+    if (settled) return;
+    const update = (async () => onUpdate?.(partialResult))();
+    update.catch(() => {}); // awaited below; until then it must not count as unhandled
+    updates.push(update);
+  };
+
+  const startedAt = performance.now();
+  let outcome: ToolCallOutcome;
+  try {
+    const result = await tool.execute(toolCall.id, args, signal, report);
+    outcome = { toolCall, result, isError: result.isError === true };
+  } catch (failure) {
+    outcome = failedOutcome(toolCall, failure);
+  }
+  settled = true;
+  const durationMs = Math.round(performance.now() - startedAt);
+  // Outside the `try`: a listener's failure is not the tool's.
+  await Promise.all(updates);
+  return { ...outcome, durationMs };
+}
+
+async function finalizeExecutedToolCall(
+  outcome: ToolCallOutcome,
+  args: unknown,
+  { assistantMessage, context, signal, afterToolCall }: ToolCallOptions,
+): Promise<ToolCallOutcome> {
+  const { toolCall, result, isError } = outcome;
+  try {
+    const call = { assistantMessage, toolCall, args, result, isError, context };
+    const override = await afterToolCall?.(call, signal);
+    if (!override) return outcome;
+    return {
+      ...outcome,
+      result: overridden(result, override),
+      isError: override.isError ?? isError,
+    };
+  } catch (failure) {
+    return { ...outcome, ...failedOutcome(toolCall, failure) };
+  }
+}
+
+function overridden(result: AgentToolResult, override: Partial<AgentToolResult>): AgentToolResult {
+  // The old structured content describes the old content.
+  const keptStructure = override.content ? undefined : result.structuredContent;
+  return {
+    ...result,
+    content: override.content ?? result.content,
+    details: override.details ?? result.details,
+    usage: override.usage ?? result.usage,
+    terminate: override.terminate ?? result.terminate,
+    structuredContent: override.structuredContent ?? keptStructure,
+  };
+}
+
+export function failedOutcome(toolCall: ToolCall, failure: unknown): ToolCallOutcome {
+  const text = failure instanceof Error ? failure.message : String(failure);
+  return { toolCall, result: createErrorToolResult(text), isError: true };
+}

@@ -1,0 +1,38 @@
+import type {
+  ImageContent,
+  TextContent,
+  ToolDeclaration,
+  Usage,
+} from "@/agent/transport/messages/message";
+
+/** A tool that a model can call. Whatever it throws goes back to the model as a failed result. */
+export interface AgentTool<Arguments = unknown, Details = unknown> extends ToolDeclaration {
+  readonly label: string;
+  /** Rewrites the raw arguments before they are validated, or refuses them by throwing. */
+  readonly prepareArguments?: (raw: unknown) => unknown;
+  /** Makes all calls of a reply that calls this tool run one after the other. */
+  readonly executionMode?: "sequential";
+  /** The id is unique within the agent's transcript; the arguments fit `parameters`. */
+  execute(
+    toolCallId: string,
+    args: Arguments,
+    signal?: AbortSignal,
+    onUpdate?: (partialResult: AgentToolResult<Details>) => void,
+  ): Promise<AgentToolResult<Details>>;
+}
+
+export interface AgentToolResult<Details = unknown> {
+  /** For the model. */
+  readonly content?: readonly (TextContent | ImageContent)[] | undefined;
+  /** For the app. */
+  readonly details: Details;
+  readonly isError?: boolean | undefined;
+  readonly usage?: Usage | undefined;
+  /** When every result of a reply says so, the model is not asked again. */
+  readonly terminate?: boolean | undefined;
+  readonly structuredContent?: unknown;
+}
+
+export function createErrorToolResult(text: string): AgentToolResult {
+  return { content: [{ type: "text", text }], details: {} };
+}

@@ -1,0 +1,63 @@
+import type {
+  ConversationMessage,
+  ImageContent,
+  UserMessage,
+} from "@/agent/transport/messages/message";
+import { toAgentMessages } from "@/agent/transport/runtime/stored-messages";
+import {
+  type PromptAttachment,
+  promptWithAttachments,
+  validatePromptAttachments,
+} from "@/domain/conversation/attachments";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { QuillmereError } from "@/domain/core/app-error";
+import type { CustomModelConfig } from "@/domain/models/settings";
+
+export interface AttachmentImageReader {
+  /** The stored image's bytes as Base64. */
+  readImage(attachment: ImageAttachment): Promise<string>;
+}
+
+type ImageAttachment = Extract<PromptAttachment, { readonly kind: "image" }>;
+
+/** A prompt as a model gets it: text files inside its text, images as parts after it. */
+export async function attachmentUserMessage(
+  text: string,
+  given: readonly PromptAttachment[] = [],
+  reader?: AttachmentImageReader,
+): Promise<UserMessage> {
+  const attachments = validatePromptAttachments(given);
+  const timestamp = Date.now();
+  if (attachments.length === 0) return { role: "user", content: text, timestamp };
+  const images: ImageContent[] = [];
+  for (const attachment of attachments) {
+    if (attachment.kind === "image") images.push(await imagePart(attachment, reader));
+  }
+  const written = { type: "text", text: promptWithAttachments(text, attachments) } as const;
+  return { role: "user", content: [written, ...images], timestamp };
+}
+
+/** The complete messages of a stored conversation, with their attachments. */
+export async function attachmentHistory(
+  messages: readonly ChatMessage[],
+  model: CustomModelConfig,
+  reader?: AttachmentImageReader,
+): Promise<ConversationMessage[]> {
+  const history: ConversationMessage[] = [];
+  for (const stored of messages) {
+    const [plain] = toAgentMessages([stored], model);
+    if (plain?.role === "user" && stored.attachments?.length) {
+      const { content } = await attachmentUserMessage(stored.content, stored.attachments, reader);
+      history.push({ ...plain, content });
+    } else if (plain) history.push(plain);
+  }
+  return history;
+}
+
+async function imagePart(
+  image: ImageAttachment,
+  reader: AttachmentImageReader | undefined,
+): Promise<ImageContent> {
+  if (!reader) throw new QuillmereError("configuration", "图片读取服务不可用，请重新启动应用。");
+  return { type: "image", data: await reader.readImage(image), mimeType: image.mediaType };
+}
