@@ -10,12 +10,13 @@ import {
 
 /** The longest piece of streamed text that one event of a chat message holds. */
 export const MAX_AGENT_TEXT_EVENT_LENGTH = 50_000;
+export const MAX_EVENT_SUMMARY_LENGTH = 2000;
 export const WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH = 3000;
 export const WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH = 4000;
 
 export const runtimeIdSchema = textSchema(1, 512);
 export const deltaSchema = textSchema(0, MAX_AGENT_TEXT_EVENT_LENGTH);
-export const eventSummarySchema = textSchema(0, 2000);
+export const eventSummarySchema = textSchema(0, MAX_EVENT_SUMMARY_LENGTH);
 
 export const inputSummarySchema = textSchema(0, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH);
 export const resultSummarySchema = textSchema(0, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH);

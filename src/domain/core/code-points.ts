@@ -4,3 +4,14 @@ const SURROGATE_PAIR = /[\uD800-\uDBFF][\uDC00-\uDFFF]/g;
 export function codePointCount(text: string): number {
   return text.length - (text.match(SURROGATE_PAIR)?.length ?? 0);
 }
+
+/** The first `most` code points of a text. */
+export function truncateUnicode(text: string, most: number): string {
+  let end = most;
+  // Each pair that starts before the cut moves the cut by one unit.
+  for (const pair of text.slice(0, 2 * most).matchAll(SURROGATE_PAIR)) {
+    if (pair.index >= end) break;
+    end += 1;
+  }
+  return text.slice(0, end);
+}

@@ -1,4 +1,4 @@
-import { isHighSurrogate } from "./surrogates";
+import { isHighSurrogate, isLowSurrogate } from "./surrogates";
 
 /**
  * At most the first `most` UTF-16 units of a text. It never ends in a lone surrogate, which UTF-8
@@ -12,4 +12,16 @@ export function textStart(text: string, most: number): string {
 /** Like `textStart`, for display: a text that was cut ends in "…". */
 export function cutText(text: string, most: number): string {
   return text.length <= most ? text : `${textStart(text, most - 1)}…`;
+}
+
+/** The last `most` units of a text, without half a character at their start. */
+export function textEnd(text: string, most: number): string {
+  const end = text.slice(Math.max(0, text.length - most));
+  return isLowSurrogate(end.charCodeAt(0)) ? end.slice(1) : end;
+}
+
+/** A text from an offset on, or from one unit earlier when the offset is inside a character. */
+export function textFrom(text: string, offset: number): string {
+  if (offset <= 0) return text;
+  return text.slice(isHighSurrogate(text.charCodeAt(offset - 1)) ? offset - 1 : offset);
 }

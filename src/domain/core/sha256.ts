@@ -15,7 +15,7 @@ export function sha256Hex(bytes: Uint8Array): string {
   return toHex(sha256(bytes));
 }
 
-function toHex(digest: Uint8Array): string {
+export function toHex(digest: Uint8Array): string {
   for (let at = 0; at < 32; at++) {
     const byte = digest[at] ?? 0;
     digits[2 * at] = HEX_DIGITS.charCodeAt(byte >> 4);
@@ -24,7 +24,7 @@ function toHex(digest: Uint8Array): string {
   return String.fromCharCode(...digits); // decoded at once, since concatenation would leave a rope of 32 strings
 }
 
-export function utf8Encode(text: string): Uint8Array {
+export function utf8Encode(text: string): Uint8Array<ArrayBuffer> {
   return encoder.encode(text);
 }
 

@@ -8,6 +8,7 @@ import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { LongContinuityRuleError } from "@/domain/proposals/batches/continuity-commit";
 import { longIndexFragments } from "@/domain/proposals/batches/index-fragments";
+import { applyProposalSnapshotChanges } from "@/domain/proposals/planning/merge/snapshot-changes";
 import { generatedNovel } from "../../../tests/support/novel";
 import { AGENT_EDITS, AUTHOR_EDITS, seededChoices } from "../../../tests/support/novel-edits";
 
@@ -58,6 +59,18 @@ describe("any chain of edits by author and agents", () => {
       expect(JSON.stringify(replayed(after, before, plan.index)), name).toBe(JSON.stringify(base));
     }
   });
+
+  it("is applied and undone by the merge that accepts proposals", () => {
+    const merged = (from: object, to: object, current: LongWorkspaceIndex) =>
+      meaningOf(
+        parseLongWorkspaceIndex(applyProposalSnapshotChanges(from, to, current, current.updatedAt)),
+      );
+    for (const { name, base, plan } of steps) {
+      const { before, after } = longIndexFragments(base, plan.index, []);
+      expect(merged(before, after, base), name).toBe(meaningOf(plan.index));
+      expect(merged(after, before, plan.index), name).toBe(meaningOf(base));
+    }
+  });
 });
 
 /** An edit may only fail with a readable refusal, and never mutates its base. */
@@ -101,6 +114,15 @@ function pathsOf(index: LongWorkspaceIndex): string[] {
   return collectLongWorkspaceFileReferences(index)
     .map(({ path }) => path)
     .sort();
+}
+
+/** An index without its times and the sequence of its lists: the order fields tell the order. */
+function meaningOf(index: LongWorkspaceIndex): string {
+  return JSON.stringify(index, (field, value) => {
+    if (field === "updatedAt") return undefined;
+    const isListOfRecords = Array.isArray(value) && value[0]?.id !== undefined;
+    return isListOfRecords ? value.toSorted((a, b) => (a.id < b.id ? -1 : 1)) : value;
+  });
 }
 
 /** Carries the change between two fragments over to an index. */

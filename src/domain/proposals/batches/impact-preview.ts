@@ -57,7 +57,7 @@ export function droppedCommitsWarning(commitIds: readonly string[]): string {
 }
 
 /** What follows from the affected targets alone. */
-export function impactTotals(affectedTargets: readonly AffectedLongTarget[]) {
+export function impactTotals(affectedTargets: readonly Pick<AffectedLongTarget, "effect">[]) {
   const totals = { create: 0, update: 0, delete: 0, invalidate: 0 };
   for (const { effect } of affectedTargets) totals[effect] += 1;
   return {

@@ -1,0 +1,51 @@
+import { writingReadContentCountLine } from "@/domain/agent/content-counts";
+import type { WritingAgentTarget } from "@/domain/agent/targets";
+import type { AgentToolResultDetails } from "@/domain/agent/tool-results";
+
+/** What a model receives when it reads one document of a short story or script. */
+export function formatBookReadResult(
+  target: WritingAgentTarget,
+  text: string,
+  details: AgentToolResultDetails,
+): string {
+  // The whole draft arrives formatted, section by section.
+  if (details.kind !== "read" || target.kind === "draft") return text;
+  return [
+    `【${details.title}】`,
+    `kind: ${target.kind}`,
+    `id: ${target.id}`,
+    ...("document" in target ? [`document: ${target.document}`] : []),
+    formatBookDocumentBody(target, details.title, text, !details.complete),
+  ].join("\n");
+}
+
+export function formatBookDocumentBody(
+  target: WritingAgentTarget,
+  title: string,
+  content: string,
+  truncated = false,
+): string {
+  const body = bookDocumentBody(target, title, content);
+  const state = /\S/.test(body) ? `已有内容\n\n${body}` : "为空\n\n（正文为空）";
+  return `${writingReadContentCountLine(body, truncated)}\n正文状态：${state}`;
+}
+
+/** A new document holds a generated heading and nothing else: that counts as empty. */
+export function bookDocumentBody(
+  target: WritingAgentTarget,
+  title: string,
+  content: string,
+): string {
+  if (target.workspaceType === "long" || target.kind === "draft" || target.kind === "character") {
+    return content;
+  }
+  const heading =
+    target.kind === "draft_section" && target.document === "character_state"
+      ? `${sectionTitleOf(title)}后人物状态`
+      : title;
+  return content === `# ${heading}\n\n` ? "" : content;
+}
+
+export function sectionTitleOf(characterStateTitle: string): string {
+  return characterStateTitle.replace(/ · 人物状态$/, "");
+}

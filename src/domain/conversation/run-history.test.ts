@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import { chatTurn, chatTurns, imageAttachment } from "../../../tests/support/chat-turns";
+import { modelConfig } from "../../../tests/support/models";
+import type { ChatMessage } from "./chat-message";
+import { coveredMessagesFingerprint } from "./checkpoints";
+import { prepareRunContextHistory, type RunHistoryRequest } from "./run-history";
+
+// Turns are dropped down to 8,000 tokens.
+const ON = { enabled: true, showManualButton: false, budgetTokens: 16_000 };
+const OFF = { ...ON, enabled: false };
+
+function prepare(messages: readonly ChatMessage[], changes: Partial<RunHistoryRequest>) {
+  const request = {
+    model: modelConfig("m"),
+    prompt: "继续",
+    attachments: [],
+    budgetTokens: 16_000,
+  };
+  const prepared = prepareRunContextHistory({ ...request, messages, ...changes });
+  return { ...prepared, runs: [...new Set(prepared.history.map(({ runId }) => runId))] };
+}
+
+test("turns are dropped only with compaction off, the oldest first", () => {
+  const messages = chatTurns(5, 3000);
+  expect(prepare(messages, { settings: ON })).toMatchObject({ history: messages });
+  const { runs, omission } = prepare(messages, { settings: OFF });
+  expect(runs).toEqual(["run_4", "run_5"]);
+  expect(omission).toEqual({ omittedTurns: 3, tokensBefore: 15_060, tokensAfter: 6024 });
+});
+
+test("a checkpoint takes its room from the turns, and is not part of the history", () => {
+  const createdAt = "2026-01-02T00:00:00.000Z";
+  const checkpoint = {
+    summary: "要".repeat(8000),
+    firstKeptRunId: "run_2",
+    coveredFingerprint: coveredMessagesFingerprint(chatTurns(1)),
+    tokensBefore: 1,
+    createdAt,
+  };
+  const record = { id: "c", status: "completed", reason: "threshold", level: "summary" } as const;
+  const contextCompactions = [{ ...record, createdAt, checkpoint }];
+  const messages = [...chatTurns(2), ...chatTurn(3, { contextCompactions })];
+  expect(prepare(messages, { settings: ON }).runs).toEqual(["run_2", "run_3"]);
+  expect(prepare(messages, { settings: OFF })).toMatchObject({
+    history: [],
+    omission: { omittedTurns: 2 },
+  });
+});
+
+test("the new prompt's images push out the oldest one, whose message says so", () => {
+  const messages = [1, 2, 3, 4, 5, 6, 7].flatMap((n) =>
+    chatTurn(n, {}, { attachments: [imageAttachment(`old${n}`)] }),
+  );
+  const attachments = [imageAttachment("a"), imageAttachment("b")];
+  const [oldest, ...others] = prepare(messages, { settings: ON, attachments }).history;
+  expect(oldest?.attachments).toEqual([]);
+  expect(oldest?.content).toBe("问1\n\n[原消息包含图片，未进入本轮上下文；需要时请重新添加。]");
+  expect(others).toEqual(messages.slice(1));
+});
+
+test("without settings, a turn that is too long is passed over for older ones", () => {
+  const messages = [
+    ...chatTurns(1, 2000),
+    ...chatTurn(2, { content: "雨".repeat(13_000) }),
+    ...chatTurn(3),
+  ];
+  expect(prepare(messages, {})).toMatchObject({
+    runs: ["run_1", "run_3"],
+    omission: { omittedTurns: 1 },
+  });
+});
+
+test("a prompt over the budget is refused", () => {
+  expect(() => prepare([], { settings: ON, prompt: "雨".repeat(15_000) })).toThrow(
+    "超过当前可用的",
+  );
+});

@@ -1,0 +1,68 @@
+import { resolveModelCapabilities } from "@/domain/models/capabilities";
+import {
+  assertConversationPromptBudget,
+  resolveContextBudget,
+} from "@/domain/models/context-budget";
+import type { CustomModelConfig } from "@/domain/models/settings";
+import { fitAttachmentHistory } from "./attachment-history";
+import { fitHistoryImages } from "./attachment-limits";
+import type { PromptAttachment } from "./attachments";
+import type { ChatMessage } from "./chat-message";
+import { restoreConversationContext, withCheckpoint } from "./checkpoints";
+import type { HistoryOmission } from "./compaction-records";
+import type { ContextCompactionSettings } from "./context-compaction";
+import { selectContextHistoryWithOmissions } from "./history-selection";
+import { estimateChatMessagesTokens } from "./token-estimate";
+import { fitCompleteTurns } from "./turns";
+
+export interface RunHistoryRequest {
+  readonly model: CustomModelConfig;
+  readonly prompt: string;
+  readonly attachments: readonly PromptAttachment[];
+  /** The conversation before the new prompt. */
+  readonly messages: readonly ChatMessage[];
+  readonly settings?: ContextCompactionSettings | undefined;
+  readonly budgetTokens: number;
+  /** Of the document snapshot that goes with the prompt. */
+  readonly documentLength?: number | undefined;
+}
+
+export interface RunHistory {
+  /** Complete turns, oldest first. The checkpoint is put in front of them when the run starts. */
+  readonly history: readonly ChatMessage[];
+  readonly omission?: HistoryOmission;
+}
+
+/** Chooses the earlier messages that go with a prompt. Throws when no run can start with it. */
+export function prepareRunContextHistory(request: RunHistoryRequest): RunHistory {
+  const { model, prompt, attachments, messages, settings, documentLength } = request;
+  assertConversationPromptBudget({ message: prompt, attachments }, model, request.budgetTokens);
+  const fitWindow = (history: readonly ChatMessage[]) =>
+    fitAttachmentHistory(model, prompt, attachments, history, documentLength);
+
+  if (!settings) {
+    const { history, candidates } = selectContextHistoryWithOmissions(messages, attachments);
+    return withOmission(fitWindow(history), candidates);
+  }
+
+  const { checkpoint, history } = restoreConversationContext(messages);
+  const candidates = fitHistoryImages(history, attachments);
+  // The run itself summarises what is too much.
+  if (settings.enabled) return { history: candidates };
+
+  const { pruneAt } = resolveContextBudget(resolveModelCapabilities(model), settings);
+  const room = pruneAt - estimateChatMessagesTokens(withCheckpoint([], checkpoint));
+  return withOmission(fitWindow(fitCompleteTurns(candidates, room)), candidates);
+}
+
+/** Both lists hold two messages for each turn. */
+function withOmission(
+  history: readonly ChatMessage[],
+  candidates: readonly ChatMessage[],
+): RunHistory {
+  const omittedTurns = (candidates.length - history.length) / 2;
+  if (omittedTurns === 0) return { history };
+  const tokensBefore = estimateChatMessagesTokens(candidates);
+  const tokensAfter = estimateChatMessagesTokens(history);
+  return { history, omission: { omittedTurns, tokensBefore, tokensAfter } };
+}

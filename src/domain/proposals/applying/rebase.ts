@@ -1,0 +1,69 @@
+import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
+import { type Schema, safeParse } from "@/domain/core/schema";
+import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
+import type { DurableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
+import {
+  type LongWorkspaceOperationBatch,
+  longWorkspaceOperationBatchSchema,
+} from "@/domain/proposals/batches/operation-batch";
+import {
+  type BookWorkspaceOperationBatch,
+  bookWorkspaceOperationBatchSchema,
+} from "@/domain/proposals/book-batch";
+import { applyLongDocumentWriteFacts } from "@/domain/proposals/planning/long/document-facts";
+import {
+  applyProposalSnapshotChanges,
+  ProposalTargetChangedError,
+} from "@/domain/proposals/planning/merge/snapshot-changes";
+
+/** A stored batch as it applies to the manifest of today, with all that has changed since staging. */
+export function currentBookProposalBatch(
+  batch: BookWorkspaceOperationBatch,
+  current: BookProjectManifest,
+  now: string,
+): BookWorkspaceOperationBatch {
+  const updatedAt = nextLongRevision(current.updatedAt, now);
+  const merged = parseOrConflict(
+    bookProjectManifestSchema,
+    applyProposalSnapshotChanges(batch.baseManifest, batch.resultManifest, current, updatedAt),
+  );
+  return parseOrConflict(bookWorkspaceOperationBatchSchema, {
+    ...batch,
+    baseManifest: current,
+    baseManifestRevision: current.revision,
+    resultManifest: { ...merged, revision: current.revision + 1, updatedAt },
+  });
+}
+
+/** The same for a novel. The batch comes back with both indexes whole. */
+export function currentLongProposalBatch(
+  batch: DurableLongOperationBatch,
+  current: LongWorkspaceIndex,
+  now: string,
+): LongWorkspaceOperationBatch {
+  const { baseIndexFragment, resultIndexFragment, resultIndexRevision: _, ...kept } = batch;
+  const updatedAt = nextLongRevision(current.updatedAt, now);
+  const merged = parseOrConflict(
+    canonicalLongWorkspaceIndexSchema,
+    applyProposalSnapshotChanges(baseIndexFragment, resultIndexFragment, current, updatedAt),
+  );
+  return parseOrConflict(longWorkspaceOperationBatchSchema, {
+    ...kept,
+    schemaVersion: 1,
+    baseIndexRevision: current.updatedAt,
+    baseIndex: current,
+    resultIndex: applyLongDocumentWriteFacts(
+      { ...merged, updatedAt },
+      batch.documentWrites,
+      updatedAt,
+    ),
+  });
+}
+
+function parseOrConflict<T>(schema: Schema<T>, value: unknown): T {
+  const result = safeParse(schema, value);
+  if (!result.success) throw new ProposalTargetChangedError();
+  return result.output;
+}

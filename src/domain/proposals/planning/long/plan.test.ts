@@ -1,0 +1,181 @@
+import { describe, expect, test } from "vitest";
+import { agentCreateIntentSchema } from "@/domain/agent/create-intents";
+import type { ToolIntentOf } from "@/domain/agent/workspace-port";
+import { parse } from "@/domain/core/schema";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
+import { generatedNovel } from "../../../../../tests/support/novel";
+import { ledgerProjection, smallNovel, WRITTEN_AT } from "../../../../../tests/support/small-novel";
+import { deleting, longCreate } from "../../../../../tests/support/staging";
+import { hasSubstantiveMarkdownBody } from "./document-facts";
+import { planAgentLongOperation } from "./plan";
+import { chapterTarget, characterTarget, objectTarget } from "./targets";
+
+function plan(
+  intent: ToolIntentOf<"create" | "edit" | "delete">,
+  novel: LongWorkspaceIndex = smallNovel(),
+) {
+  return planAgentLongOperation(novel.bookId, novel, intent, [], {
+    createId: (prefix) => `${prefix}_1`,
+    now: () => WRITTEN_AT,
+    ledgerProjections: new Map([1, 2].map((n) => [`commit_${n}`, ledgerProjection(n)])),
+  });
+}
+
+describe("a delete", () => {
+  test.each<[LongTarget, string[]]>([
+    [characterTarget("character_3", "core_profile"), []],
+    [objectTarget("beat", "beat_1"), []],
+    [objectTarget("event", "event_3"), ["commit_1"]],
+    [chapterTarget("chapter_3", "body"), ["commit_1"]],
+    [chapterTarget("chapter_6", "body"), ["commit_1", "commit_2"]],
+    [objectTarget("story_plot", "storyplot_1"), ["commit_1", "commit_2"]],
+  ])("of %j leaves the commits %j", (target, kept) => {
+    const { resultIndex, impactPreview } = plan(deleting(target));
+    expect(resultIndex.ledger.commits.map(({ id }) => id)).toEqual(kept);
+    const dropped = ["commit_1", "commit_2"].slice(kept.length);
+    expect(impactPreview.warnings.slice(1)).toEqual(
+      dropped.length > 0 ? [`连续性提交 ${dropped.join("、")} 将整批失效并删除账本记录。`] : [],
+    );
+  });
+
+  test("of an arc shows all that goes with it, and the chapters that lose their commit", () => {
+    const { affectedTargets } = plan(deleting(objectTarget("arc", "arc_2"))).impactPreview;
+    const shown = affectedTargets
+      .filter(({ target }) => !("document" in target) || target.document === "body")
+      .map(({ target, effect }) => `${effect} ${target.id}`);
+    expect(shown).toEqual([
+      ...["arc_2", "event_4", "event_5", "chapter_4", "chapter_5"].map((id) => `delete ${id}`),
+      ...["delete placement_4", "delete placement_5"],
+      ...["invalidate chapter_2", "invalidate chapter_3"],
+    ]);
+  });
+
+  test("can drop a long ledger", () => {
+    const novel = generatedNovel({ chapters: 300, volumes: 3, recorded: 300 });
+    const target = characterTarget(novel.characters[0]?.id ?? "", "core_profile");
+    const { resultIndex, impactPreview } = plan(deleting(target), novel);
+    expect(resultIndex.ledger.commits).toEqual([]);
+    expect(impactPreview.warnings.at(-1)).toMatch(/… 将整批失效并删除账本记录。$/);
+  });
+
+  test("that no proposal can hold is refused in words", () => {
+    const novel = generatedNovel({ chapters: 1700, volumes: 1, recorded: 0 });
+    const volume = objectTarget("volume", novel.plot.volumes[0]?.id ?? "");
+    expect(() => plan(deleting(volume), novel)).toThrow("请拆分为多次较小的修改");
+  });
+});
+
+describe("a create", () => {
+  test.each([
+    [longCreate("story_event", "chapter_x", { title: "题" }), "ID 与类型不匹配"],
+    [longCreate("arc", "arc_x", {}), "meta.volume_id"],
+    [longCreate("worldbuilding_item", "worlditem_x", { category_id: "world_1" }), "列表型分类"],
+    [
+      longCreate("worldbuilding_item", "worlditem_x", { category_id: "world_2" }, "## 题"),
+      "meta.title",
+    ],
+    [
+      longCreate("continuity_world_reveals", "chapter_x", { chapter_card_id: "chapter_1" }),
+      "已提交账本",
+    ],
+    [longCreate("story_event", "event_x", { title: "题", arc_ids: ["arc_9"] }), "arcIds"],
+  ])("is refused: %#", (intent, message) => {
+    expect(() => plan(intent)).toThrow(message);
+  });
+
+  test("of an item takes its title from the text's heading", () => {
+    const content = "\uFEFF\r\n # 西域 ##\r\n正文";
+    const intent = longCreate(
+      "worldbuilding_item",
+      "worlditem_x",
+      { category_id: "world_2" },
+      content,
+    );
+    expect(plan(intent).resultIndex.worldbuilding[1]).toHaveProperty("items.2.title", "西域");
+  });
+
+  test.each([
+    ["worldbuilding_item", "worlditem_x", "world_2", { categoryId: "world_2" }, 1],
+    ["volume", "volume_x", null, {}, 0],
+    ["arc", "arc_x", "volume_1", { volumeId: "volume_1" }, 0],
+    ["story_plot", "storyplot_x", "arc_1", { arcId: "arc_1" }, 1],
+    ["chapter", "chapter_x", "volume_2", { volumeId: "volume_2", primaryArcId: "arc_3" }, 5],
+    ["event", "event_x", "storyplot_1", { storyPlotId: "storyplot_1" }, 0],
+    [
+      "connection",
+      "connection_x",
+      null,
+      { fromEventId: "event_1", toEventId: "event_2", connectionKind: "causes" },
+      0,
+    ],
+    [
+      "placement",
+      "placement_x",
+      null,
+      { eventId: "event_1", chapterId: "chapter_6", purpose: "回忆", placementStatus: "planned" },
+      0,
+    ],
+    ["foreshadow", "foreshadow_x", null, { foreshadowStatus: "planned" }, 0],
+    [
+      "beat",
+      "beat_x",
+      "foreshadow_1",
+      {
+        foreshadowId: "foreshadow_1",
+        eventId: null,
+        chapterId: "chapter_7",
+        beatKind: "aftermath",
+      },
+      0,
+    ],
+  ])(
+    "of the entity %s gives a valid index",
+    (entity, provisionalId, parentId, relations, files) => {
+      const fields = { tool: "create", workspaceType: "long", title: "题", summary: "新建" };
+      const intent = { ...fields, entity, provisionalId, parentId, ...relations };
+      const { operations, documentWrites } = plan(parse(agentCreateIntentSchema, intent));
+      expect(operations).toMatchObject([{ target: { kind: entity, id: provisionalId }, parentId }]);
+      expect(documentWrites.map(({ finalContent }) => finalContent)).toEqual(
+        Array(files).fill("# 题\n\n"),
+      );
+    },
+  );
+});
+
+describe("a metadata change", () => {
+  const changing = (target: LongTarget, values: object) =>
+    plan({ tool: "edit", target, summary: "改", change: { mode: "metadata", ...values } });
+
+  test("reports what really changed, under a later time than a clock that stands still", () => {
+    const { operations, resultIndex } = changing(objectTarget("event", "event_1"), {
+      title: "事件1",
+      summary: "入城",
+    });
+    expect(operations).toMatchObject([{ changedFields: ["summary"] }]);
+    expect(resultIndex.plot.storyEvents[0]?.summary).toBe("入城");
+    expect(resultIndex.updatedAt).toBe("2026-01-01T00:00:00.001Z");
+  });
+
+  test.each([
+    [objectTarget("arc", "arc_1"), { title: "入京" }, "没有产生任何真实变化"],
+    [objectTarget("volume", "volume_1"), { title: "新", description: "新" }, "字段：description。"],
+    [objectTarget("volume", "volume_9"), { title: "新" }, "元数据目标不存在或不支持修改。"],
+    [objectTarget("placement", "placement_1"), { status: "planned" }, "已记账状态"],
+    [objectTarget("volume", "volume_1"), { order: 2 }, "order"],
+  ])("of %j by %j is refused", (target, values, message) => {
+    expect(() => changing(target, values)).toThrow(message);
+  });
+});
+
+test.each([
+  ["# 第一章\n\n", false],
+  ["***\n> \n<!-- 待写 -->\n\u3000\n", false],
+  ["---\ntitle: 一\n---\r\n# 一", false],
+  ["\n---\ntitle: 一\n---\n# 一", true],
+  ["#一", true],
+  ["####### 一", true],
+  ["- 雨", true],
+])("%j is a written chapter: %s", (text, isWritten) => {
+  expect(hasSubstantiveMarkdownBody(text)).toBe(isWritten);
+});
