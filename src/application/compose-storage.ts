@@ -16,18 +16,17 @@ import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
 import { CatalogProjectRepository } from "@/storage/libraries/projects";
 import { LongProjectRepository } from "@/storage/novels/repository";
+import { AgentStorageFacade } from "@/storage/proposals/facade";
+import { ContentRevisions } from "@/storage/proposals/transactions/content-revisions";
+import { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
+import { AgentTransactionRecovery } from "@/storage/proposals/transactions/recovery";
 import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
 import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
 import { RootContent } from "@/storage/workspace/legacy/root-content";
 import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
-import {
-  NO_LIBRARY_SYNC,
-  NO_MARKETPLACE,
-  NO_PROJECT_SYNC,
-  UnfinishedAgentTransactions,
-} from "@/storage/workspace/ports";
+import { NO_LIBRARY_SYNC, NO_MARKETPLACE, NO_PROJECT_SYNC } from "@/storage/workspace/ports";
 import { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
 import { ProjectDocumentCoordinator } from "@/storage/workspace/project-documents";
 import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
@@ -49,7 +48,7 @@ interface StorageHooks {
  * writer and these repositories: the queue is the only lock, and the repositories hold the caches.
  */
 export function composeStorage(
-  device: Pick<Platform, "files" | "clock" | "random">,
+  device: Pick<Platform, "files" | "clock" | "random" | "digests">,
   { scheduleIdleWork, markStartup }: StorageHooks,
 ) {
   const { clock, random } = device;
@@ -94,14 +93,25 @@ export function composeStorage(
     createId: (prefix) => createCatalogStableId(prefix, createToken()),
   });
 
+  const appends = new ProjectAppendTransactionCoordinator({
+    ...files,
+    books,
+    longProjects,
+    syncBlock: NO_PROJECT_SYNC,
+  });
+  const revisions = new ContentRevisions(backend, device.digests);
+  const agent = new AgentStorageFacade({
+    ...files,
+    queue,
+    revisions,
+    conversations,
+    conversationFiles: conversations.conversations.files,
+    novels: longProjects.records,
+    locks: new AgentTransactionLocks(appends),
+  });
   const locks = {
-    agent: new UnfinishedAgentTransactions(),
-    appends: new ProjectAppendTransactionCoordinator({
-      ...files,
-      books,
-      longProjects,
-      syncBlock: NO_PROJECT_SYNC,
-    }),
+    agent: new AgentTransactionRecovery({ backend, storage: agent, conversations, queue }),
+    appends,
   };
   const sessions = new SessionRepository(files);
   const shared = { ...files, ...keys, ...locks, queue, books, longProjects, registries, sessions };
@@ -127,5 +137,22 @@ export function composeStorage(
   const importMarker = new LegacyWorkspaceImportMarker(backend);
   const root = new RootContent({ ...files, legacy, importMarker, projects, createToken });
   const workspace = new CompositeWorkspaceRepository({ backend, projects, changes, legacy, root });
-  return { files, queue, createToken, workspace, legacy, root, projects, documents, changes };
+  return {
+    files,
+    queue,
+    createToken,
+    workspace,
+    legacy,
+    root,
+    projects,
+    documents,
+    changes,
+    books,
+    longProjects,
+    conversations,
+    registries,
+    agent,
+    revisions,
+    catalogQueueKey: keys.catalogQueueKey,
+  };
 }

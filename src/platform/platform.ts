@@ -13,10 +13,13 @@ export interface Platform {
   readonly secrets: SecretStore;
   readonly fetch: HttpFetch;
   readonly random: Random;
+  readonly digests: Digests;
   readonly clock: Clock;
   readonly clipboard: Clipboard;
   readonly lifecycle: AppLifecycle;
   readonly configuration: AppConfiguration;
+  /** Absent where nothing can keep a run alive in the background. */
+  readonly backgroundExecution?: BackgroundExecution;
 }
 
 /**
@@ -117,6 +120,12 @@ export interface Random {
   bytes(count: number): Uint8Array;
 }
 
+/** Hashes natively: in script, a large novel's index takes seconds on a phone. */
+export interface Digests {
+  /** The 32 bytes of the SHA-256 digest. */
+  sha256(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array>;
+}
+
 export interface Clock {
   /** Milliseconds since 1970, as the device's calendar has it. */
   now(): number;
@@ -136,6 +145,27 @@ export interface AppLifecycle {
 }
 
 export type AppState = "active" | "inactive" | "background";
+
+export interface BackgroundExecution {
+  readonly module: AgentExecutionModule;
+  /** Names a task that the system may launch, also in the background. Timers run while it does. */
+  registerTask(name: string, task: (payload: unknown) => Promise<void>): void;
+}
+
+/** The native service that keeps the app alive for one run. */
+export interface AgentExecutionModule {
+  /** Makes the service launch the headless task with the payload `{ runId }`. */
+  start(runId: string): Promise<void>;
+  /** Says that the headless task has taken up the run. */
+  acknowledge(runId: string): Promise<void>;
+  update(runId: string, status: ExecutionStatus): Promise<void>;
+  finish(runId: string, result: ExecutionResult): Promise<void>;
+  /** Reports `{ runId, reason }` when the service ends a run that the app has not finished. */
+  addListener(event: "onExecutionStop", listener: (payload: unknown) => void): { remove(): void };
+}
+
+export type ExecutionStatus = "running" | "saving" | "waiting-user";
+export type ExecutionResult = "completed" | "needs-attention" | "failed" | "cancelled";
 
 /** Fixed when the app is built. */
 export interface AppConfiguration {

@@ -2,6 +2,7 @@ import { setStringAsync } from "expo-clipboard";
 import { buildConfiguration } from "@/platform/build-configuration";
 import type { Platform } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
+import { webDigests } from "@/platform/web-digests";
 import { webRandom } from "@/platform/web-random";
 import { BrowserFiles } from "./files";
 import { browserNotes } from "./notes";
@@ -19,6 +20,7 @@ export function browserPlatform(): Platform {
     secrets: new BrowserSecrets(database),
     fetch: relayedFetch,
     random: webRandom,
+    digests: webDigests,
     clock: systemClock,
     clipboard: { writeText: (text) => setStringAsync(text) },
     lifecycle: pageLifecycle,

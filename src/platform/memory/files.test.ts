@@ -1,5 +1,8 @@
-import { testTransactionalFiles } from "../../../tests/support/device-contract";
+import { testDigests, testTransactionalFiles } from "../../../tests/support/device-contract";
 import { MemoryDisk, MemoryFiles } from "./files";
+import { memoryPlatform } from "./platform";
+
+testDigests("in memory", async () => memoryPlatform().digests);
 
 testTransactionalFiles("in memory", async (capacity) => {
   const disk = new MemoryDisk(capacity);

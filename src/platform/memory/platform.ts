@@ -7,6 +7,7 @@ import type {
   Platform,
 } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
+import { webDigests } from "@/platform/web-digests";
 import { webRandom } from "@/platform/web-random";
 import { MemoryDisk, MemoryFiles } from "./files";
 
@@ -43,6 +44,7 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
     },
     fetch: device.fetch ?? offline,
     random: webRandom,
+    digests: webDigests,
     clock: systemClock,
     clipboard: new MemoryClipboard(),
     lifecycle: new MemoryLifecycle(),

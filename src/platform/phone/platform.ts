@@ -1,15 +1,17 @@
 import { setStringAsync } from "expo-clipboard";
-import { getRandomValues, randomUUID } from "expo-crypto";
+import { CryptoDigestAlgorithm, digest, getRandomValues, randomUUID } from "expo-crypto";
 import { AppState } from "react-native";
 import { buildConfiguration } from "@/platform/build-configuration";
 import type { Platform, AppState as State } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
+import { phoneBackgroundExecution } from "./background-execution";
 import { phoneFetch } from "./fetch";
 import { PhoneFiles } from "./files";
 import { phoneNotes } from "./notes";
 import { phoneSecrets } from "./secrets";
 
 export function phonePlatform(): Platform {
+  const backgroundExecution = phoneBackgroundExecution();
   return {
     claimWorkspace: async () => true, // the system runs one instance of an app
     files: new PhoneFiles(),
@@ -17,6 +19,10 @@ export function phonePlatform(): Platform {
     secrets: phoneSecrets,
     fetch: phoneFetch,
     random: { uuid: randomUUID, bytes: (count) => getRandomValues(new Uint8Array(count)) },
+    digests: {
+      // On bytes, since `digestStringAsync` stops at the first U+0000.
+      sha256: async (bytes) => new Uint8Array(await digest(CryptoDigestAlgorithm.SHA256, bytes)),
+    },
     clock: systemClock,
     clipboard: { writeText: (text) => setStringAsync(text) },
     lifecycle: {
@@ -29,6 +35,7 @@ export function phonePlatform(): Platform {
       },
     },
     configuration: buildConfiguration(),
+    ...(backgroundExecution && { backgroundExecution }),
   };
 }
 

@@ -1,3 +1,5 @@
+import { oneLine } from "@/domain/catalog/entry-lines";
+
 /** A skill is found by the name and description in its header, so a new one always has them. */
 export function formatNewSkillEntryMarkdown(
   title: string,
@@ -23,8 +25,4 @@ function isWholeSkill(content: string): boolean {
     /^name:[^\S\n]*\S/m.test(header) &&
     /^description:[^\S\n]*\S/m.test(header)
   );
-}
-
-function oneLine(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
 }

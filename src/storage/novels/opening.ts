@@ -73,7 +73,7 @@ async function removeUndecidedChange(backend: FileTreeBackend, root: string): Pr
   if (await backend.exists(staging)) await backend.delete(staging).catch(() => {});
 }
 
-async function readFileVersions(
+export async function readFileVersions(
   backend: FileTreeBackend,
   root: string,
 ): Promise<LongProjectVersions | undefined> {

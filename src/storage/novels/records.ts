@@ -9,7 +9,7 @@ import {
   projectRootPath,
 } from "@/storage/files/layout/project-paths";
 import { IndexTexts } from "./index-text";
-import { ensureDesktopLongProject, type LongProjectAccess } from "./opening";
+import { ensureDesktopLongProject, type LongProjectAccess, readFileVersions } from "./opening";
 import { type LoadedLongProject, LongProjectParseCache } from "./parse-cache";
 
 /** The manifest and the index of each novel, which are read together and change together. */
@@ -50,18 +50,33 @@ export class NovelRecords {
     texts: Iterable<readonly [path: string, text: string]> = [],
     deletes: readonly string[] = [],
   ): Promise<void> {
-    const novel = { manifest: followingIndex(manifest, index), index };
+    const { novel, indexText, manifestText } = this.serialize(manifest, index);
     const root = projectRootPath("long", manifest.id);
     const indexPath = manifest.workspaceIndexFile.path;
     const writes = new Map([
       ...texts,
-      [indexPath, this.indexTexts.textOf(index)],
-      [PROJECT_MANIFEST_FILE, serializeJson(novel.manifest)],
+      [indexPath, indexText],
+      [PROJECT_MANIFEST_FILE, manifestText],
     ]);
     const versions = await this.access.transactions.commitLongProjectFiles(root, writes, deletes);
     const [ofManifest, ofIndex] = [versions.get(PROJECT_MANIFEST_FILE), versions.get(indexPath)];
     if (ofManifest === undefined || ofIndex === undefined) return;
     this.parsed.set(root, { novel, versions: { manifest: ofManifest, index: ofIndex } });
+  }
+
+  /** The records as they are stored with this validated index, and the texts of their files. */
+  serialize(manifest: LongProjectManifest, index: LongWorkspaceIndex) {
+    const novel = { manifest: followingIndex(manifest, index), index };
+    const indexText = this.indexTexts.textOf(index);
+    return { novel, indexText, manifestText: serializeJson(novel.manifest) };
+  }
+
+  /** Caches records whose texts the caller has just written. It must still hold the work's queue. */
+  async cacheWritten(novel: LoadedLongProject): Promise<void> {
+    const root = projectRootPath("long", novel.manifest.id);
+    // Without versions the next load reads the files; the write has succeeded all the same.
+    const versions = await readFileVersions(this.access.backend, root).catch(() => undefined);
+    if (versions) this.parsed.set(root, { novel, versions });
   }
 
   /**

@@ -77,7 +77,8 @@ export interface LongProjectScan {
  */
 export class LongProjectRepository {
   private readonly options: LongProjectRepositoryOptions;
-  private readonly records: NovelRecords;
+  /** Also for agents' transactions, which write the same two files through their own intents. */
+  readonly records: NovelRecords;
   private readonly structures: LongStructureStorage;
   /** The documents saved since the index's timestamps were last flushed, by novel and path. */
   private readonly pendingTimes = new Map<string, Map<string, WorkspaceDocumentSelection>>();

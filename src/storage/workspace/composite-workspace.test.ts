@@ -118,7 +118,7 @@ describe("a damaged file is reported and kept, and every other work opens", () =
     {
       file: `${STORY}/transactions/agent-proposal-intent.json`,
       works: ["雨夜", "灯塔"],
-      warnings: ["作品 book_rain 的智能体事务恢复失败，项目保持锁定。"],
+      warnings: [expect.stringContaining("智能体事务损坏，已备份到")],
       locked: "作品的智能体事务尚未恢复，编辑已锁定。",
     },
   ])("$file", async ({ file, text = '{ "schema', works, warnings, locked }) => {
@@ -184,10 +184,10 @@ test("a work that a transient failure locked is writable again after the next lo
 });
 
 test.each([
-  { left: ["append-intent.json", "agent-proposal-intent.json"], told: ["智能体事务恢复失败"] },
+  { left: ["append-intent.json", "agent-proposal-intent.json"], told: ["同时存在"] },
   {
     left: ["append-intent.json", "agent-proposal-intent.json.corrupt-1"],
-    told: ["智能体事务恢复失败"],
+    told: ["存在未解决的损坏智能体事务"],
   },
   {
     left: ["append-intent.json.corrupt-1", "agent-proposal-generation-intent.json"],
@@ -195,7 +195,7 @@ test.each([
   },
   {
     left: ["append-intent.json.corrupt-1", "agent-proposal-intent.json.corrupt-1"],
-    told: ["智能体事务恢复失败", "存在未解决的损坏追加事务"],
+    told: ["存在未解决的损坏智能体事务", "存在未解决的损坏追加事务"],
   },
 ])("with $left pending, neither file is touched", async ({ left, told }) => {
   const { backend } = storageOn(device);

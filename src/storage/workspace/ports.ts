@@ -1,6 +1,6 @@
-import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { LibrarySyncBlock } from "@/storage/libraries/editor";
+import type { LoadKind } from "./loads";
 import type { MarketplaceInstalls } from "./registries";
 
 export interface ProjectIdentity {
@@ -21,37 +21,15 @@ export interface AgentTransactions {
    * Recovers in this order, until a step locks the work: proposal generation, approval, an interrupted
    * reply, approvals that never began. `pending` names the files in its "transactions" folder.
    */
-  recover(project: ProjectIdentity, pending: ReadonlySet<string>): Promise<ProjectRecovery>;
+  recover(
+    project: ProjectIdentity,
+    pending: ReadonlySet<string>,
+    kind: LoadKind,
+  ): Promise<ProjectRecovery>;
   /** The lock lasts until a recovery succeeds. */
   lockProject(projectId: string): void;
-  /** Fails while the work is locked, with the reason for the author. */
+  /** Fails while any transaction or a sync locks the work, with the reason for the author. */
   assertMutable(projectId: string): void;
-}
-
-/**
- * A stand-in for the proposal storage. It cannot replay an agent's transaction, so a work that has
- * one stays locked.
- */
-export class UnfinishedAgentTransactions implements AgentTransactions {
-  private readonly locked = new Set<string>();
-
-  async recover({ id }: ProjectIdentity, pending: ReadonlySet<string>): Promise<ProjectRecovery> {
-    if ([...pending].some((name) => /^agent-proposal-.*intent\.json/.test(name))) {
-      throw new Error("Nothing here can finish an agent's change.");
-    }
-    this.locked.delete(id);
-    return { recovered: false, locked: false, warnings: [] };
-  }
-
-  lockProject(projectId: string): void {
-    this.locked.add(projectId);
-  }
-
-  assertMutable(projectId: string): void {
-    if (this.locked.has(projectId)) {
-      throw new QuillmereError("storage", "作品的智能体事务尚未恢复，编辑已锁定。");
-    }
-  }
 }
 
 /** The work, if any, that an interrupted sync has left half written. */

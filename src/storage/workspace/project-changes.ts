@@ -20,12 +20,12 @@ import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import type { BookWritingContext } from "@/storage/books/writing-context";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { removeProject } from "@/storage/files/transactions/staged-project";
+import type { AgentTransactions } from "./ports";
 import type { ProjectCreationOptions } from "./project-creation";
-import { assertProjectMutable, type ProjectLocks } from "./project-locks";
 import { selectedSession } from "./session";
 import { editableSelections } from "./session-recovery";
 
-export type ProjectChangesOptions = ProjectCreationOptions & ProjectLocks;
+export type ProjectChangesOptions = ProjectCreationOptions & { readonly agent: AgentTransactions };
 
 /**
  * Changes the structure of works, and keeps the registries and the open document in step with them.
@@ -205,7 +205,7 @@ export class ProjectMutationCoordinator {
 
   private edit<T>(projectId: string, task: () => Promise<T>): Promise<T> {
     return this.options.queue.enqueue(projectId, async () => {
-      assertProjectMutable(this.options, projectId);
+      this.options.agent.assertMutable(projectId);
       return task();
     });
   }

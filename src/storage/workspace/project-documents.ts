@@ -13,7 +13,7 @@ import type { BookProjectRepository } from "@/storage/books/repository";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { LongProjectRepository } from "@/storage/novels/repository";
-import { assertProjectMutable, type ProjectLocks } from "./project-locks";
+import type { AgentTransactions } from "./ports";
 import {
   type ActiveSelection,
   type SessionRepository,
@@ -28,7 +28,8 @@ export interface SelectedDocument {
   readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
-export interface ProjectDocumentsOptions extends ProjectLocks {
+export interface ProjectDocumentsOptions {
+  readonly agent: AgentTransactions;
   readonly books: BookProjectRepository;
   readonly conversations: ProjectConversationRepository;
   readonly longProjects: LongProjectRepository;
@@ -46,7 +47,7 @@ export class ProjectDocumentCoordinator {
     const { queue, sessionQueueKey, sessions, now } = this.options;
     return queue.enqueue(sessionQueueKey, async () => {
       const { active, warnings } = await queue.enqueue(selection.projectId, async () => {
-        assertProjectMutable(this.options, selection.projectId);
+        this.options.agent.assertMutable(selection.projectId);
         return this.load(selection);
       });
       const session = await sessions.save(selectedSession(selection, now()));
@@ -75,7 +76,7 @@ export class ProjectDocumentCoordinator {
 
   save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
     return this.options.queue.enqueue(selection.projectId, async () => {
-      assertProjectMutable(this.options, selection.projectId);
+      this.options.agent.assertMutable(selection.projectId);
       await this.worksOf(selection).writeDocument(selection, content);
     });
   }
@@ -89,7 +90,7 @@ export class ProjectDocumentCoordinator {
     const { queue, longProjects } = this.options;
     const refreshed = longProjects.novelsWithPendingTimes().map((projectId) =>
       queue.enqueue(projectId, () => {
-        assertProjectMutable(this.options, projectId);
+        this.options.agent.assertMutable(projectId);
         return longProjects.refreshDocumentTimes(projectId);
       }),
     );
@@ -102,10 +103,22 @@ export class ProjectDocumentCoordinator {
     rewrite?: ConversationRewrite,
   ): Promise<void> {
     return this.options.queue.enqueue(projectId, async () => {
-      assertProjectMutable(this.options, projectId);
+      this.options.agent.assertMutable(projectId);
       const workspaceType = await this.workspaceTypeFor(projectId);
       await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
     });
+  }
+
+  /** The conversation as it is stored. Unlike a load, it leaves a streaming reply alone. */
+  readConversation({
+    workspaceType,
+    projectId,
+  }: WorkspaceDocumentSelection): Promise<Conversation> {
+    const { queue, conversations } = this.options;
+    return queue.enqueue(
+      projectId,
+      async () => (await conversations.readCurrent(workspaceType, projectId)).conversation,
+    );
   }
 
   async currentSelection(): Promise<WorkspaceDocumentSelection | null> {

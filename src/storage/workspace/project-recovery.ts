@@ -43,10 +43,10 @@ export async function recoverProjectTransactions(
   if (listed === null) return kind === "start" ? lockAfterFailure(project, options) : UNCHANGED;
   const pending = new Set(listed.map(({ name }) => name));
   const recoverAgent = () =>
-    options.agent.recover(project, pending).catch(() => lockAfterFailure(project, options));
+    options.agent.recover(project, pending, kind).catch(() => lockAfterFailure(project, options));
   const recoverAppend = () => safeAppendRecovery(project, options);
 
-  if (pending.size === 0) return recoverAgent(); // the usual case; it reads no file
+  if (pending.size === 0) return recoverAgent(); // the usual case
   const hasAppend = pending.has(APPEND_INTENT);
   if (AGENT_INTENTS.some((intent) => pending.has(intent))) {
     return hasAppend ? recoverAgent() : untilLocked(recoverAppend, recoverAgent);

@@ -2,6 +2,7 @@ import type { Conversation } from "@/domain/conversation/conversation";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { allConversationMessages } from "@/domain/conversation/sessions";
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
 import { PROJECT_PREFIX, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
@@ -21,7 +22,7 @@ import {
   readNextImportId,
   shouldImportLegacyWorkspace,
 } from "./import";
-import { NEXT_IMPORT_FILE_NAME } from "./root-files";
+import { DOCUMENT_FILE_NAME, FIRST_IMPORT_DIGEST_FILE_NAME, NEXT_IMPORT_FILE_NAME } from "./root-files";
 import type { FileWorkspaceRepository, LegacyWorkspace } from "./workspace";
 
 export interface RootContentOptions {
@@ -79,7 +80,7 @@ export class RootContent {
 
   /** Creates a short story from the root files, if they hold anything that no work has yet. */
   importIfDue(warnings: string[]): Promise<void> {
-    const { backend, importMarker, legacy, projects, now } = this.options;
+    const { backend, importMarker, legacy, projects, writer, now } = this.options;
     return this.withLock(async () => {
       if (!(await shouldImportLegacyWorkspace(backend, importMarker))) return;
       const { document, conversation, recoveryWarnings } = await legacy.bootstrap();
@@ -87,6 +88,9 @@ export class RootContent {
       // The check above counts a conversation that it failed to read as content.
       if (document === DEFAULT_DOCUMENT && !hasConversationContent(conversation)) return;
       const projectId = await this.reserveImportId();
+      if (projectId === LEGACY_PROJECT_ID) {
+        await writer.write(FIRST_IMPORT_DIGEST_FILE_NAME, sha256Hex(utf8Encode(document)));
+      }
       await projects.importLegacyV1(
         createLegacyShortProjectTemplate({ projectId, document, conversation, migratedAt: now() }),
       );
@@ -116,12 +120,31 @@ export class RootContent {
     await this.reserveImportId();
   }
 
-  /** Only deletes, so it works on a full disk. It can be repeated after a crash. */
+  /** Writes nothing, so it works on a full disk. It can be repeated after a crash. */
   private async discardImported(): Promise<void> {
     const { backend, legacy } = this.options;
-    if ((await importedProjectId(backend)) === null) return;
+    const projectId = await importedProjectId(backend);
+    if (projectId === null) return;
+    if (projectId === LEGACY_PROJECT_ID) await this.setAsideUnlessImported();
     await legacy.deleteContent();
     await backend.delete(NEXT_IMPORT_FILE_NAME);
+  }
+
+  /**
+   * Earlier versions went on saving into the root text after its import, and recorded no digest.
+   * Such a text may be an old copy or the only one, so it is neither shown again nor deleted.
+   */
+  private async setAsideUnlessImported(): Promise<void> {
+    const { backend } = this.options;
+    if (!(await backend.exists(DOCUMENT_FILE_NAME))) return;
+    const text = await backend.read(DOCUMENT_FILE_NAME);
+    if (text === DEFAULT_DOCUMENT) return;
+    const digest = sha256Hex(utf8Encode(text));
+    const isImported =
+      (await backend.exists(FIRST_IMPORT_DIGEST_FILE_NAME)) &&
+      (await backend.read(FIRST_IMPORT_DIGEST_FILE_NAME)) === digest;
+    if (isImported) return;
+    await backend.move(DOCUMENT_FILE_NAME, `root-text-${digest.slice(0, 8)}.md`, true);
   }
 
   private async reserveImportId(): Promise<string> {

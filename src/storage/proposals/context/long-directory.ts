@@ -1,0 +1,116 @@
+import {
+  type ChapterWindowEntry,
+  DIRECTORY_GROUP_MAX_ENTRIES,
+  DIRECTORY_LIST_MAX_ENTRIES,
+  type LongDirectorySnapshot,
+} from "@/domain/agent/directory-snapshot";
+import { byId } from "@/domain/core/by-id";
+import { grouped } from "@/domain/core/grouped";
+import { inOrder } from "@/domain/core/in-order";
+import { placesOfChapterFiles } from "@/domain/novels/chapters";
+import { novelDocument } from "@/domain/novels/documents";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
+import { directoryEntry, type ListedObject } from "./entries";
+
+/** Chapters before and after the open one; without one, at the start and the end of the book. */
+const WINDOW_HEAD = 3;
+const WINDOW_TAIL = 10;
+
+/** A table of contents whose size does not grow with the novel's chapters. */
+export function longDirectory(
+  index: LongWorkspaceIndex,
+  activeDocumentId: string,
+): LongDirectorySnapshot {
+  const { plot, chapters } = index;
+  const activeId = novelDocument(index, activeDocumentId)?.chapter?.chapterCardId;
+  const window = chapterWindow(index, activeId);
+  const writtenChapterCount = chapters.filter(({ bodyStatus }) => bodyStatus === "written").length;
+  const { committedThroughChapterId } = index.ledger;
+  const charactersByType = grouped(index.characters, ({ group }) => group);
+  const arcsByVolume = grouped(plot.arcs, ({ volumeId }) => volumeId);
+  return {
+    kind: "long",
+    worldbuilding: inOrder(index.worldbuilding).map((category) => {
+      const { entries, counts } = capped(category.format === "list" ? category.items : []);
+      const { id, title, format } = category;
+      return { id, title, format, items: entries, ...counts };
+    }),
+    characterGroups: inOrder(index.characterTypes).map(({ id, title }) => {
+      const named = charactersByType.get(id)?.map((one) => ({ ...one, title: one.name }));
+      const { entries, counts } = capped(named);
+      return { id, title, characters: entries, ...counts };
+    }),
+    bookLineAvailable: true,
+    volumes: inOrder(plot.volumes).map(({ id, title, order }) => {
+      const { entries, counts } = capped(arcsByVolume.get(id));
+      return { id, title, order, arcs: entries, ...counts };
+    }),
+    chapterWindow: window,
+    writtenChapterCount,
+    emptyChapterCount: chapters.length - writtenChapterCount,
+    committedChapterCount: chapters.filter(({ commitId }) => commitId !== null).length,
+    omittedWorldbuildingCount: 0,
+    omittedVolumeCount: 0,
+    omittedChapterCount: plot.chapterCards.length - window.length,
+    legalListScopes: legalListScopes(index),
+    storyPlotCount: plot.storyPlots.length,
+    storyEventCount: plot.storyEvents.length,
+    foreshadowingCount: plot.foreshadowing.length,
+    committedThroughChapterId,
+    committedThroughChapterTitle:
+      byId(plot.chapterCards).get(committedThroughChapterId ?? "")?.title ?? null,
+  };
+}
+
+function chapterWindow(
+  index: LongWorkspaceIndex,
+  activeId: string | undefined,
+): readonly ChapterWindowEntry[] {
+  const cards = orderedLongChapters(index);
+  const active = cards.findIndex(({ id }) => id === activeId);
+  const isShown = (place: number) =>
+    active === -1
+      ? place < WINDOW_HEAD || place >= cards.length - WINDOW_TAIL
+      : place >= active - WINDOW_HEAD && place <= active + WINDOW_TAIL;
+  const places = placesOfChapterFiles(index.chapters);
+  return cards.flatMap((card, place) => {
+    if (!isShown(place)) return [];
+    const { id, title, volumeId, primaryArcId, narrativeOrder } = card;
+    const files = index.chapters[places.get(id) ?? -1];
+    const bodyStatus = files?.bodyStatus ?? "empty";
+    return {
+      ...directoryEntry({ id, title, order: narrativeOrder }, "", bodyStatus),
+      volumeId,
+      primaryArcId,
+      bookPosition: place + 1,
+      narrativeOrder,
+      bodyStatus,
+      committed: Boolean(files?.commitId),
+      active: place === active,
+    };
+  });
+}
+
+function capped(objects: readonly ListedObject[] = []) {
+  const listed = inOrder(objects).slice(0, DIRECTORY_GROUP_MAX_ENTRIES);
+  return {
+    entries: listed.map((object) => directoryEntry(object)),
+    counts: { totalCount: objects.length, omittedCount: objects.length - listed.length },
+  };
+}
+
+/** Cut to what the record takes. A scope that is left out here can still be listed. */
+function legalListScopes(index: LongWorkspaceIndex): readonly string[] {
+  const { volumes, arcs, chapterCards, storyEvents, foreshadowing } = index.plot;
+  const listsByStage: Readonly<Record<string, readonly (readonly { id: string }[])[]>> = {
+    worldbuilding: [index.worldbuilding],
+    character_design: [index.characterTypes],
+    plot_design: [[{ id: "book_line" }], volumes, arcs, chapterCards, storyEvents, foreshadowing],
+    draft: [volumes, arcs],
+    continuity_ledger: [volumes, chapterCards, index.characters],
+  };
+  return Object.entries(listsByStage)
+    .flatMap(([stage, lists]) => lists.flat().map(({ id }) => `${stage}:${id}`))
+    .slice(0, DIRECTORY_LIST_MAX_ENTRIES);
+}

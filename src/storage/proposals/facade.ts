@@ -1,0 +1,147 @@
+import { allConversationMessages } from "@/domain/conversation/sessions";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
+import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { referenceProposalsInConversation } from "@/domain/proposals/message-references";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import type { ProjectConversationRepository } from "@/storage/conversations/repository";
+import { projectConversationPath } from "@/storage/files/layout/project-paths";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
+import { loadLongLedgerProjections } from "@/storage/novels/ledger-projections";
+import { assertNotStopped } from "./assert-not-stopped";
+import { AgentProposalRepository } from "./records/proposal-repository";
+import { AgentQuestionRepository } from "./records/question-repository";
+import { type ProposalReconciliation, reconcileReferences } from "./records/reconciliation";
+import { AgentProposalGenerationTransactionCoordinator } from "./transactions/generation-coordinator";
+import type { AgentProposalGenerationIntent } from "./transactions/generation-intent";
+import type { AgentTransactionLocks } from "./transactions/locks";
+import {
+  AgentProposalTransactionCoordinator,
+  type ProposalTransactionOptions,
+} from "./transactions/proposal-coordinator";
+
+export interface AgentStorageOptions extends ProposalTransactionOptions {
+  readonly conversations: ProjectConversationRepository;
+  readonly createOperationId: CreateOperationId;
+  now(): string;
+}
+
+/**
+ * The agents' files in all works: proposals, questions and the transactions that apply them. Its own
+ * methods are the operations that span a proposal and the conversation.
+ *
+ * Every step is a task in the work's queue, which is not re-entrant: none may be called from another.
+ */
+export class AgentStorageFacade {
+  readonly locks: AgentTransactionLocks;
+  readonly proposals: AgentProposalRepository;
+  readonly questions: AgentQuestionRepository;
+  readonly transactions: AgentProposalTransactionCoordinator;
+  readonly generations: AgentProposalGenerationTransactionCoordinator;
+
+  constructor(private readonly options: AgentStorageOptions) {
+    this.locks = options.locks;
+    this.proposals = new AgentProposalRepository(options);
+    this.questions = new AgentQuestionRepository(options);
+    this.transactions = new AgentProposalTransactionCoordinator(options);
+    this.generations = new AgentProposalGenerationTransactionCoordinator(options);
+  }
+
+  /** Fails, with the reason for the author, while an unfinished transaction locks the work. */
+  assertMutable(projectId: string): void {
+    this.locks.assertMutable(projectId);
+  }
+
+  /** Stores a proposal, then references it in its reply. A failure in between leaves an orphan. */
+  async createProposal(proposal: AgentProposal, signal?: AbortSignal): Promise<AgentProposal> {
+    const { queue, conversations, now } = this.options;
+    const stored = await this.proposals.create(proposal, signal);
+    const { workspaceType, projectId } = stored;
+    await queue.enqueue(projectId, async () => {
+      this.assertMutable(projectId);
+      const { conversation } = await conversations.readCurrent(workspaceType, projectId);
+      const time = nextLongRevision(conversation.updatedAt, now());
+      const next = referenceProposalsInConversation(conversation, stored, [stored.id], time);
+      await conversations.save(workspaceType, projectId, next);
+    });
+    return stored;
+  }
+
+  /** Rejects a pending proposal and stores its replacement, both or neither. */
+  async supersedeProposal(
+    previous: AgentProposal,
+    replacement: AgentProposal,
+    decidedAt: string,
+    signal?: AbortSignal,
+  ): Promise<AgentProposal> {
+    const { workspaceType, projectId } = previous;
+    if (replacement.projectId !== projectId || replacement.workspaceType !== workspaceType) {
+      throw new Error("提案 generation 不属于同一作品。");
+    }
+    const intent = await this.options.queue.enqueue(projectId, () => {
+      assertNotStopped(signal);
+      this.assertMutable(projectId);
+      return this.generationIntent(previous, replacement, decidedAt);
+    });
+    await this.generations.commit(intent, signal);
+    return replacement;
+  }
+
+  /** Opens every proposal of a work, and compares them with its conversation. */
+  async reconcileProposals(
+    type: WorkspaceType,
+    projectId: string,
+  ): Promise<ProposalReconciliation> {
+    const { queue, conversations } = this.options;
+    const { conversation } = await queue.enqueue(projectId, () =>
+      conversations.readCurrent(type, projectId),
+    );
+    return reconcileReferences(
+      await this.proposals.select(type, projectId, () => true),
+      allConversationMessages(conversation).flatMap(({ proposalIds }) => proposalIds),
+    );
+  }
+
+  loadLongLedgerProjections(
+    projectId: string,
+    index: LongWorkspaceIndex,
+    signal?: AbortSignal,
+  ): Promise<LongLedgerProjections> {
+    return this.options.queue.enqueue(projectId, () => {
+      this.assertMutable(projectId);
+      return loadLongLedgerProjections(this.options.backend, projectId, index, signal);
+    });
+  }
+
+  private async generationIntent(
+    previous: AgentProposal,
+    replacement: AgentProposal,
+    decidedAt: string,
+  ): Promise<AgentProposalGenerationIntent> {
+    const { conversationFiles, revisions, createOperationId } = this.options;
+    const { workspaceType, projectId, id, revision } = previous;
+    const path = projectConversationPath(workspaceType, projectId);
+    const { conversation, raw } = await conversationFiles.read(path);
+    const time = nextLongRevision(conversation.updatedAt, decidedAt);
+    const ids = [id, replacement.id];
+    return {
+      operationId: createOperationId(),
+      projectId,
+      workspaceType,
+      previousReservation: { proposalId: id, proposalRevision: revision },
+      previousFinal: {
+        ...previous,
+        revision: revision + 1,
+        status: "rejected",
+        statusMessage: `已由同轮后续 generation ${replacement.id} 替换。`,
+        decidedAt,
+      },
+      replacement,
+      conversationExpectedRevision: await revisions.ofText(raw),
+      createdAt: decidedAt,
+      schemaVersion: 1,
+      conversation: referenceProposalsInConversation(conversation, replacement, ids, time),
+    };
+  }
+}

@@ -1,0 +1,115 @@
+import { serializeJson } from "@/domain/core/json-text";
+import { LruCache } from "@/domain/core/lru-cache";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { readValidatedJson } from "@/storage/files/validated-json";
+import {
+  type AgentProposalSummary,
+  agentProposalIndexSchema,
+  agentProposalSummary,
+  isSettledAgentProposalSummary,
+} from "./summary";
+
+const CACHED_PROPOSALS = 256;
+
+export type IncludeProposal = (summary: AgentProposalSummary) => boolean;
+
+export interface ProposalSelection {
+  /** One for every proposal that is readable or indexed. */
+  readonly summaries: readonly AgentProposalSummary[];
+  /** Every unsettled proposal, and the settled ones that were asked for. */
+  readonly proposals: readonly AgentProposal[];
+  readonly invalid: readonly { readonly proposalId: string }[];
+}
+
+export interface InventoryRequest {
+  readonly indexPath: string;
+  readonly proposalIds: readonly string[];
+  readonly include: IncludeProposal;
+  readonly canPersistIndex: boolean;
+  proposalPath(proposalId: string): string;
+  read(proposalId: string): Promise<AgentProposal>;
+}
+
+/** Selects a work's proposals without opening the settled ones that nobody asked for. */
+export class AgentProposalInventory {
+  /** Settled proposals by path. An entry counts only while its file has the same version. */
+  private readonly cache = new LruCache<{ proposal: AgentProposal; version: string }>(
+    CACHED_PROPOSALS,
+  );
+
+  constructor(
+    private readonly files: {
+      readonly backend: FileTreeBackend;
+      readonly writer: AtomicFileWriter;
+    },
+  ) {}
+
+  async select(request: InventoryRequest): Promise<ProposalSelection> {
+    const { indexPath, proposalIds, include } = request;
+    if (proposalIds.length === 0) return { summaries: [], proposals: [], invalid: [] };
+    const indexed = await this.readIndex(indexPath);
+    const summaries: AgentProposalSummary[] = [];
+    const proposals: AgentProposal[] = [];
+    const invalid: { proposalId: string }[] = [];
+    for (const proposalId of proposalIds) {
+      const known = indexed.get(proposalId);
+      if (known && !include(known)) {
+        summaries.push(known);
+        continue;
+      }
+      // One damaged file must not hide the others: it is reported as invalid.
+      const proposal = await this.readCached(request, proposalId).catch(() => null);
+      if (!proposal) {
+        invalid.push({ proposalId });
+        continue;
+      }
+      const summary = agentProposalSummary(proposal);
+      summaries.push(summary);
+      if (!isSettledAgentProposalSummary(summary) || include(summary)) proposals.push(proposal);
+    }
+    const settled = summaries.filter(isSettledAgentProposalSummary);
+    if (request.canPersistIndex && !isIndexOf(indexed, settled)) {
+      await this.writeIndex(indexPath, settled);
+    }
+    return { summaries, proposals, invalid };
+  }
+
+  private async readCached(request: InventoryRequest, proposalId: string): Promise<AgentProposal> {
+    const path = request.proposalPath(proposalId);
+    const version = await this.files.backend.fileVersion(path);
+    const cached = this.cache.get(path);
+    if (cached?.version === version) return cached.proposal;
+    const proposal = await request.read(proposalId);
+    if (version !== null && isSettledAgentProposalSummary(proposal)) {
+      this.cache.put(path, { proposal, version });
+    }
+    return proposal;
+  }
+
+  /** A missing or damaged index counts as empty, and is rebuilt from the files. */
+  private async readIndex(path: string): Promise<ReadonlyMap<string, AgentProposalSummary>> {
+    const stored = readValidatedJson(this.files.backend, path, agentProposalIndexSchema);
+    const { settled } = await stored.catch(() => ({ settled: [] }));
+    return new Map(settled.map((summary) => [summary.id, summary]));
+  }
+
+  private async writeIndex(path: string, settled: readonly AgentProposalSummary[]): Promise<void> {
+    const text = serializeJson({ schemaVersion: 1, settled });
+    await this.files.writer.write(path, text).catch(() => {}); // the next selection tries again
+  }
+}
+
+function isIndexOf(
+  indexed: ReadonlyMap<string, AgentProposalSummary>,
+  settled: readonly AgentProposalSummary[],
+): boolean {
+  return (
+    indexed.size === settled.length &&
+    settled.every(({ id, revision, status }) => {
+      const known = indexed.get(id);
+      return known?.revision === revision && known.status === status;
+    })
+  );
+}

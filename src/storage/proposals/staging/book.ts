@@ -1,0 +1,76 @@
+import type { BookProjectManifest } from "@/domain/books/manifest";
+import {
+  type BookDocumentWrite,
+  bookTargetExists,
+  isBookTarget,
+} from "@/domain/proposals/book-batch";
+import { type BookIntent, planBookProposal } from "@/domain/proposals/planning/book/plan";
+import { newDocumentWrite } from "@/domain/proposals/planning/writes";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { consecutiveWrites } from "./overlay";
+import type { PlannedChange } from "./record";
+import { assertPreparedWrites } from "./request-checks";
+import { readCandidate, type Staging } from "./staging";
+
+/** Plans a request on a short story or script as the run's earlier proposals would leave it. */
+export async function planBookChange(
+  staging: Staging,
+  loadManifest: () => Promise<BookProjectManifest>,
+): Promise<PlannedChange> {
+  const { request, overlay } = staging;
+  const { intent, projectId, workspaceType, validationWarnings } = request;
+  await assertPreparedWrites(staging);
+  if (intent.tool === "propose_continuity_commit") {
+    throw new Error(
+      overlay.head ? "短篇和剧本不开放连续性提交工具。" : "短篇和剧本不开放该写入工具。",
+    );
+  }
+  if (overlay.head) assertNoUnappliedObjectIsDeleted(intent, overlay.head);
+
+  const chained = overlay.isApplied ? undefined : overlay.head?.bookOperationBatch?.resultManifest;
+  const manifest = chained ?? (await loadManifest());
+  if (manifest.id !== projectId || manifest.bookType !== workspaceType) {
+    throw new Error("提案作品身份不匹配。");
+  }
+  const writes = await prepareBookDocumentWrites(intent, staging);
+  const batch = planBookProposal(manifest, intent, writes, { ...staging, validationWarnings });
+  return {
+    structureRevision: {
+      targetLane: `${workspaceType}:structure`,
+      revision: { kind: "structure", value: batch.baseManifestRevision },
+    },
+    operations: batch.operations,
+    documentWrites: batch.documentWrites,
+    impactPreview: batch.impactPreview,
+    bookOperationBatch: batch,
+  };
+}
+
+function assertNoUnappliedObjectIsDeleted(
+  intent: BookIntent,
+  { status, bookOperationBatch: batch }: AgentProposal,
+): void {
+  if (intent.tool !== "delete" || status === "applied" || !batch) return;
+  const { target } = intent;
+  if (!isBookTarget(target) || bookTargetExists(batch.baseManifest, target)) return;
+  if (bookTargetExists(batch.resultManifest, target)) {
+    throw new Error("本轮待创建对象尚未落盘，请先完成或撤销创建提案。");
+  }
+}
+
+/** Deleting the character text or a plot stage empties its document: that write is made here. */
+async function prepareBookDocumentWrites(
+  intent: BookIntent,
+  staging: Staging,
+): Promise<readonly BookDocumentWrite[]> {
+  const prepared = consecutiveWrites(staging.request.preparedDocumentWrites, staging.overlay);
+  if (intent.tool === "delete" && prepared.length === 0) {
+    const { target } = intent;
+    if (isBookTarget(target) && ["character_overview", "plot_stage"].includes(target.kind)) {
+      const { title, content, contentRevision } = await readCandidate(staging, target);
+      const write = newDocumentWrite(target, title, "");
+      return [{ ...write, baseRevision: contentRevision, beforeContent: content }];
+    }
+  }
+  return prepared.filter((write): write is BookDocumentWrite => isBookTarget(write.target));
+}

@@ -1,0 +1,351 @@
+import { describe, expect, test } from "vitest";
+import type { LongCreateInput, LongEditMeta } from "@/domain/agent/long-vocabulary";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { type LongTarget, targetsIn } from "@/domain/proposals/batches/novel-targets";
+import {
+  chapterTarget,
+  characterTarget,
+  continuityTarget,
+  objectTarget,
+} from "@/domain/proposals/planning/long/targets";
+import { equalBusinessValue } from "@/domain/proposals/planning/merge/equality";
+import { projectFilePath } from "@/storage/files/layout/project-paths";
+import { smallNovel } from "../../../../tests/support/small-novel";
+import {
+  deleting,
+  longCreate,
+  longMetaEdit,
+  novelRun,
+  writeAfterRead,
+} from "../../../../tests/support/staging";
+import { replayLongCandidate } from "./long";
+
+type Run = Awaited<ReturnType<typeof novelRun>>;
+const BODY = chapterTarget("chapter_6", "body");
+const pathOf = (file: string) => projectFilePath("long", "longbook_small", file);
+
+async function filesExisting(run: Run, index: LongWorkspaceIndex) {
+  const paths = collectLongWorkspaceFileReferences(index).map(({ path }) => pathOf(path));
+  const found = await Promise.all(paths.map((path) => run.storage.files.backend.exists(path)));
+  return paths.filter((_, position) => found[position]);
+}
+
+const KINDS: [LongCreateInput["kind"], LongTarget, LongCreateInput["meta"], LongEditMeta?][] = [
+  [
+    "worldbuilding_item",
+    objectTarget("worldbuilding_item", "worlditem_new"),
+    { category_id: "world_2", title: "西域" },
+    { title: "改名" },
+  ],
+  [
+    "character",
+    characterTarget("character_new", "core_profile"),
+    { name: "新人", type_id: "passerby" },
+    { name: "改名", type_id: "protagonist" },
+  ],
+  ["volume", objectTarget("volume", "volume_new"), { title: "卷三" }, { title: "改名" }],
+  [
+    "arc",
+    objectTarget("arc", "arc_new"),
+    { volume_id: "volume_1", title: "夜" },
+    { title: "改名" },
+  ],
+  [
+    "story_plot",
+    objectTarget("story_plot", "storyplot_new"),
+    { arc_id: "arc_1", title: "客栈" },
+    { title: "改名" },
+  ],
+  [
+    "chapter_card",
+    chapterTarget("chapter_new", "card"),
+    { volume_id: "volume_1", title: "新章" },
+    { title: "改名", primary_arc_id: "arc_2" },
+  ],
+  ["story_event", objectTarget("event", "event_new"), { title: "失火" }, { location: "改名" }],
+  [
+    "event_connection",
+    objectTarget("connection", "connection_new"),
+    { source_event_id: "event_6", target_event_id: "event_7", type: "causes" },
+    { type: "enables" },
+  ],
+  [
+    "narrative_placement",
+    objectTarget("placement", "placement_new"),
+    { chapter_card_id: "chapter_6", event_id: "event_7", mode: "dream", disclosure: "hint" },
+    { mode: "prophecy" },
+  ],
+  [
+    "foreshadowing",
+    objectTarget("foreshadow", "foreshadow_new"),
+    { title: "刀" },
+    { title: "改名" },
+  ],
+  [
+    "foreshadowing_beat",
+    objectTarget("beat", "beat_new"),
+    { foreshadowing_id: "foreshadow_1", type: "aftermath", chapter_card_id: "chapter_7" },
+    { planned_scope: "改名" },
+  ],
+  [
+    "continuity_world_reveals",
+    chapterTarget("chapter_6", "world_reveals"),
+    { chapter_card_id: "chapter_6" },
+  ],
+  [
+    "continuity_character",
+    continuityTarget("character_2", "history", "chapter_6"),
+    { chapter_card_id: "chapter_6", character_id: "character_2", document: "history" },
+  ],
+];
+
+test.each(KINDS)("a %s is created, edited and deleted", async (kind, target, meta, edit) => {
+  const run = await novelRun(smallNovel([]));
+  const before = await run.index();
+
+  await run.approve(await run.stage(longCreate(kind, target.id, meta, "初稿")));
+  const created = await run.index();
+  expect(await run.text(target)).toContain("初稿");
+  expect(await filesExisting(run, created)).toHaveLength(
+    collectLongWorkspaceFileReferences(created).length,
+  );
+
+  await run.approve(await run.rewrite(target, "二稿"));
+  if (edit) await run.approve(await run.stage(longMetaEdit(target, edit)));
+  const { title, content, metadataLines } = await run.reader.read("longbook_small", target);
+  expect(content).toContain("二稿");
+  expect(`${title} ${metadataLines}`).toContain(edit ? Object.values(edit)[0] : "");
+
+  const deletion = await run.stage(deleting(target), { approvalMode: "auto" });
+  expect(deletion.impactPreview).toMatchObject({ destructive: true, requiresManualApproval: true });
+  await run.approve(deletion);
+  expect(equalBusinessValue(await run.index(), before)).toBe(true);
+  expect(await filesExisting(run, created)).toEqual(await filesExisting(run, before));
+});
+
+test.each<LongTarget>([
+  { workspaceType: "long", kind: "worldbuilding", id: "world_2", document: "overview" },
+  objectTarget("worldbuilding_item", "worlditem_1"),
+  characterTarget("character_1", "core_profile"),
+  characterTarget("character_2", "core_profile"),
+  objectTarget("volume", "volume_1"),
+  objectTarget("arc", "arc_1"),
+  objectTarget("arc", "arc_3"),
+  chapterTarget("chapter_2", "card"),
+  objectTarget("event", "event_1"),
+  objectTarget("placement", "placement_5"),
+  objectTarget("foreshadow", "foreshadow_1"),
+  objectTarget("beat", "beat_1"),
+])("deleting $id applies exactly what was planned, and can be undone", async (target) => {
+  const run = await novelRun();
+  const before = await run.index();
+  const proposal = await run.stage(deleting(target));
+  const planned = run.stager.candidateLongIndex("longbook_small", proposal.id);
+
+  await run.approve(proposal);
+  const after = await run.index();
+  expect(targetsIn(after)(target)).toBe(false);
+  expect(equalBusinessValue(after, planned)).toBe(true);
+
+  await run.undo(proposal);
+  expect(equalBusinessValue(await run.index(), before)).toBe(true);
+});
+
+describe("a chain of create, write and rename in one run", () => {
+  const body = chapterTarget("chapter_new", "body");
+  async function stageChain(run: Run) {
+    const meta = { volume_id: "volume_2", title: "新章" };
+    const create = await run.stage(longCreate("chapter_card", body.id, meta, "章卡"));
+    const write = await run.rewrite(body, "第一稿。", "");
+    const rename = await run.stage(longMetaEdit(body, { title: "定名" }));
+    return { create, write, rename };
+  }
+  const chapterOf = ({ plot, chapters }: LongWorkspaceIndex) => ({
+    ...plot.chapterCards.find(({ id }) => id === body.id),
+    ...chapters.find(({ chapterCardId }) => chapterCardId === body.id),
+  });
+
+  test("writes nothing until it is approved, one proposal after the other", async () => {
+    const run = await novelRun();
+    const chain = await stageChain(run);
+    expect(await run.index()).toEqual(smallNovel());
+
+    for (const proposal of Object.values(chain)) await run.approve(proposal);
+    expect(chapterOf(await run.index())).toMatchObject({
+      title: "定名",
+      narrativeOrder: 3,
+      bodyStatus: "written",
+    });
+    expect(await run.text(body)).toBe("第一稿。");
+  });
+
+  test("keeps the rename when the text is rejected", async () => {
+    const run = await novelRun();
+    const { create, write, rename } = await stageChain(run);
+    await run.approve(create);
+    await run.reject(write);
+    await run.approve(rename);
+    expect(chapterOf(await run.index())).toMatchObject({ title: "定名", bodyStatus: "empty" });
+    expect(await run.text(body)).toBe("");
+  });
+
+  test("ends in conflicts when the create is rejected", async () => {
+    const run = await novelRun();
+    const { create, write, rename } = await stageChain(run);
+    await run.reject(create);
+    await expect(run.approve(write)).rejects.toThrow("提案目标已被删除");
+    await expect(run.approve(rename)).rejects.toThrow("提案目标已被删除");
+    expect(await run.index()).toEqual(smallNovel());
+  });
+
+  test("is rebuilt from the stored batch once its index is no longer in memory", async () => {
+    const run = await novelRun();
+    const { create, rename } = await stageChain(run);
+    const replayed = ({ longOperationBatch }: typeof create) =>
+      longOperationBatch && replayLongCandidate(longOperationBatch, smallNovel());
+    expect(replayed(create)).toEqual(run.stager.candidateLongIndex("longbook_small", create.id));
+    expect(replayed(rename)).toBeUndefined();
+
+    for (const n of [1, 2, 3, 4, 5, 6]) await run.stage(longMetaEdit(body, { title: `名${n}` }));
+    expect(run.stager.candidateLongIndex("longbook_small", create.id)).toBeUndefined();
+  });
+});
+
+describe("a second edit of one text", () => {
+  test("starts from the first while that is pending, and from the file once it is rejected", async () => {
+    const run = await novelRun();
+    const stored = await run.text(BODY);
+    const first = await run.rewrite(BODY, "一");
+    const second = await run.rewrite(BODY, "二", stored);
+    expect(second.documentWrites[0]?.beforeContent).toBe("一");
+    expect(second.createdAt > first.createdAt).toBe(true);
+
+    await run.reject(first);
+    await run.reject(second);
+    expect((await run.rewrite(BODY, "三")).documentWrites[0]?.beforeContent).toBe(stored);
+  });
+
+  test("starts from what the author typed after the first was applied", async () => {
+    const run = await novelRun();
+    await run.approve(await run.rewrite(BODY, "一"));
+    const { projectRelativePath = "" } = await run.reader.resolveForStorage("longbook_small", BODY);
+    await run.storage.files.writer.write(pathOf(projectRelativePath), "一，作者续写");
+
+    await expect(run.rewrite(BODY, "二", "一")).rejects.toThrow("提案 base revision 已过期");
+    await run.approve(await run.rewrite(BODY, "一，作者续写。二"));
+    expect(await run.text(BODY)).toBe("一，作者续写。二");
+  });
+});
+
+test("staging a tool call again returns the first proposal", async () => {
+  const run = await novelRun();
+  const stage = (title: string) => run.stage(longMetaEdit(BODY, { title }), { toolCallId: "call" });
+  const [first, second] = await Promise.all([stage("一"), stage("二")]);
+  expect(second).toEqual(first);
+});
+
+test("a write needs a complete read of a writable text", async () => {
+  const run = await novelRun();
+  const change = { mode: "rewrite", content: "新" } as const;
+  const intent = { tool: "edit", target: BODY, summary: "改", change } as const;
+  const { evidence, preparedDocumentWrites } = writeAfterRead(BODY, await run.text(BODY), "新");
+  const asNew = preparedDocumentWrites.map((w) => ({
+    ...w,
+    baseRevision: null,
+    beforeContent: null,
+  }));
+  const cut = evidence.map((read) => ({ ...read, complete: false }));
+
+  await expect(run.stage(intent, { preparedDocumentWrites })).rejects.toThrow("读取证据不一致");
+  await expect(run.stage(intent, { preparedDocumentWrites: asNew })).rejects.toThrow(
+    "缺少完整读取",
+  );
+  await expect(run.stage(intent, { evidence: cut })).rejects.toThrow("不完整的读取结果");
+  await expect(run.rewrite(chapterTarget("chapter_1", "handoff"), "新")).rejects.toThrow("只读");
+});
+
+describe("a continuity commit", () => {
+  const decision = { foreshadowing_id: "foreshadow_1", beat_id: "beat_2", evidence: "玉佩再现" };
+  const commit = (chapterIds = ["chapter_5", "chapter_6"]) =>
+    ({
+      tool: "propose_continuity_commit",
+      chapterIds,
+      summary: "归档",
+      foreshadowingDecisions: [{ ...decision, status: "committed" }],
+    }) as const;
+  async function runWithWrittenChapters() {
+    const run = await novelRun();
+    for (const id of ["chapter_5", "chapter_6", "chapter_7"]) {
+      await run.approve(await run.rewrite(chapterTarget(id, "body"), `${id} 的正文。`));
+    }
+    return run;
+  }
+
+  test("takes its checkpoint from the run's pending proposals and writes the ledger", async () => {
+    const run = await runWithWrittenChapters();
+    const handoff = await run.rewrite(chapterTarget("chapter_6", "handoff"), "下一章从渡口开始。");
+    const proposal = await run.stage(commit());
+    expect(proposal).toMatchObject({
+      kind: "continuity-commit",
+      targetLane: "long:chapter:chapter_6:body",
+      documentWrites: [
+        { target: { document: "character_state" } },
+        { beforeContent: "下一章从渡口开始。", finalContent: "下一章从渡口开始。" },
+        { target: { document: "foreshadowing_changes" } },
+      ],
+    });
+    await expect(run.stage(longMetaEdit(BODY, { title: "新" }))).rejects.toThrow("请先完成审批");
+
+    await run.approve(handoff);
+    const uncommitted = await run.index();
+    await run.approve(proposal);
+    const { ledger, plot } = await run.index();
+    expect(ledger.committedThroughChapterId).toBe("chapter_6");
+    expect(plot.foreshadowing[0]?.status).toBe("progressing");
+    const record = await run.storage.files.backend.read(
+      pathOf(ledger.commits[2]?.recordFile.path ?? ""),
+    );
+    expect(JSON.parse(record)).toMatchObject({ sequence: 3, commitMessage: "归档" });
+
+    await run.undo(proposal);
+    expect(equalBusinessValue(await run.index(), uncommitted)).toBe(true);
+    const recordPath = pathOf(ledger.commits[2]?.recordFile.path ?? "");
+    expect(await run.storage.files.backend.exists(recordPath)).toBe(false);
+  });
+
+  test("with given outputs creates the continuity files that its chapter lacks", async () => {
+    const run = await runWithWrittenChapters();
+    const body = chapterTarget("chapter_5", "body");
+    const intent = {
+      ...commit(["chapter_5"]),
+      verifiedForeshadowBeatIds: ["beat_2"],
+      checkpointOutputs: {
+        checkpointChapterId: "chapter_5",
+        characterStateContent: "状态",
+        handoffContent: "交接",
+        worldRevealsContent: "揭露",
+        characterContinuity: [
+          { characterId: "character_1", currentStateContent: "受伤", historyContent: "入京" },
+        ],
+      },
+    };
+    const evidenceOf = (seen: string) => ({ evidence: writeAfterRead(body, seen, "").evidence });
+    await expect(run.stage(intent)).rejects.toThrow("缺少每章正文的完整读取证据");
+    await expect(run.stage(intent, evidenceOf("旧文"))).rejects.toThrow("revision 已变化");
+
+    await run.approve(await run.stage(intent, evidenceOf(await run.text(body))));
+    expect(await run.text(chapterTarget("chapter_5", "world_reveals"))).toBe("揭露");
+    const latest = { workspaceType: "long", kind: "character", id: "character_1" } as const;
+    expect(
+      await run.reader.read("longbook_small", { ...latest, document: "current_state" }),
+    ).toMatchObject({ title: "沈青 · 当前状态", content: "受伤", readOnly: true });
+  });
+
+  test("is refused for a gap between its chapters and for a blank handoff", async () => {
+    const run = await runWithWrittenChapters();
+    await expect(run.stage(commit(["chapter_5", "chapter_7"]))).rejects.toThrow("连续章节");
+    await run.approve(await run.rewrite(chapterTarget("chapter_6", "handoff"), "\n"));
+    await expect(run.stage(commit())).rejects.toThrow("未登记归档：第6章 · handoff 尚为空。");
+  });
+});

@@ -1,0 +1,188 @@
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import type {
+  AgentStatePort,
+  AgentWorkspaceScope,
+  AgentWorkspaceState,
+  QuestionCancelReason,
+} from "@/domain/agent/state-port";
+import { QuillmereError } from "@/domain/core/app-error";
+import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
+import {
+  type AgentProposal,
+  type AgentProposalReservation,
+  isActiveProposalStatus,
+} from "@/domain/proposals/proposal";
+import type { ProjectIdentity } from "@/storage/workspace/ports";
+import {
+  AgentProposalRevisionConflictError,
+  AgentProposalTransactionBusyError,
+  AgentProposalTransactionConflictError,
+} from "./errors";
+import type { AgentStorageFacade } from "./facade";
+import type { ProposalDecision } from "./records/proposal-repository";
+import { buildApplyIntent, type NewerTextPolicy } from "./transactions/apply-intent";
+import type { IntentBuilderOptions } from "./transactions/intent-files";
+import { buildUndoIntent } from "./transactions/undo-intent";
+
+export interface AgentStateOptions extends IntentBuilderOptions {
+  readonly storage: AgentStorageFacade;
+  listProjects(): Promise<readonly ProjectIdentity[]>;
+  loadProject(projectId: string): Promise<ProjectIdentity>;
+}
+
+/** The author's decisions on proposals and questions, each found by its id among all works. */
+export class AgentStatePortAdapter implements AgentStatePort {
+  private readonly storage: AgentStorageFacade;
+
+  constructor(private readonly options: AgentStateOptions) {
+    this.storage = options.storage;
+  }
+
+  async loadWorkspaceState(
+    projectId: string,
+    scope?: AgentWorkspaceScope,
+  ): Promise<AgentWorkspaceState> {
+    const project = await this.options.loadProject(projectId);
+    const [{ proposals }, questions] = await Promise.all([
+      scope
+        ? this.scopedProposals(project, scope)
+        : this.storage.reconcileProposals(project.workspaceType, projectId),
+      this.storage.questions.list(project.workspaceType, projectId),
+    ]);
+    return { projectId, proposals, questions };
+  }
+
+  async approveProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
+    const proposal = await this.findProposal(reservation);
+    if (proposal.status !== "pending") throw new Error("只有 pending 提案可以批准。");
+    return this.accept(proposal, "conflict");
+  }
+
+  async retryProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
+    const proposal = await this.findProposal(reservation);
+    // Only an author who was told of a conflict can mean to replace newer text.
+    if (proposal.status === "conflict") return this.accept(proposal, "replace");
+    if (proposal.status === "error") return this.accept(proposal, "conflict");
+    throw new Error("只有 conflict 或 error 提案可以重试。");
+  }
+
+  async rejectProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
+    const proposal = await this.findProposal(reservation);
+    if (!isActiveProposalStatus(proposal.status)) throw new Error("终态提案不能再次拒绝。");
+    return this.storage.proposals.update(proposal, {
+      status: "rejected",
+      statusMessage: "用户拒绝了该提案。",
+      decidedAt: this.options.now(),
+    });
+  }
+
+  async discardProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
+    const applied = await this.findProposal(reservation);
+    const { proposal } = await this.storage.transactions.commitPrepared(applied.projectId, () =>
+      buildUndoIntent(this.options, applied),
+    );
+    return proposal;
+  }
+
+  stageQuestion(question: AgentQuestion): Promise<AgentQuestion> {
+    return this.storage.questions.stage(question);
+  }
+
+  async answerQuestion(answer: AgentQuestionAnswer): Promise<AgentQuestion> {
+    const { workspaceType, projectId } = await this.findQuestion(answer.questionSetId);
+    return this.storage.questions.answer(workspaceType, projectId, answer);
+  }
+
+  async cancelQuestion(questionId: string, reason: QuestionCancelReason): Promise<AgentQuestion> {
+    const { workspaceType, projectId } = await this.findQuestion(questionId);
+    return this.storage.questions.cancel(workspaceType, projectId, questionId, reason);
+  }
+
+  private scopedProposals(project: ProjectIdentity, scope: AgentWorkspaceScope) {
+    const proposalIds = new Set(scope.proposalIds);
+    const messageIds = new Set(scope.assistantMessageIds);
+    return this.storage.proposals.select(
+      project.workspaceType,
+      project.id,
+      ({ id, assistantMessageId }) => proposalIds.has(id) || messageIds.has(assistantMessageId),
+    );
+  }
+
+  private async accept(current: AgentProposal, newerText: NewerTextPolicy): Promise<AgentProposal> {
+    const { proposals, transactions, locks } = this.storage;
+    const accepting = await this.markAccepting(current);
+    try {
+      const { proposal } = await transactions.commitPrepared(accepting.projectId, () =>
+        buildApplyIntent(this.options, accepting, newerText),
+      );
+      return proposal;
+    } catch (failure) {
+      // In a locked work the intent may be on disk: the recovery decides what became of the proposal.
+      if (!locks.isLocked(accepting.projectId)) {
+        await proposals.update(accepting, failureDecision(failure));
+      }
+      throw failure;
+    }
+  }
+
+  private async markAccepting(current: AgentProposal): Promise<AgentProposal> {
+    const { proposals } = this.storage;
+    const decision = {
+      status: "accepting",
+      statusMessage: null,
+      decidedAt: this.options.now(),
+    } as const;
+    try {
+      return await proposals.update(current, decision);
+    } catch (failure) {
+      if (failure instanceof AgentProposalRevisionConflictError) throw failure;
+      // A failed write may have landed, and "accepting" can be neither retried nor rejected. If it
+      // hasn't, this update is refused.
+      const landed = { ...current, ...decision, revision: current.revision + 1 };
+      await proposals.update(landed, failureDecision(failure)).catch(() => {});
+      throw failure;
+    }
+  }
+
+  private async findProposal({ proposalId, proposalRevision }: AgentProposalReservation) {
+    const found: AgentProposal[] = [];
+    for (const { id, workspaceType } of await this.options.listProjects()) {
+      // Every work but one lacks the file.
+      const stored = await this.storage.proposals
+        .load(workspaceType, id, proposalId)
+        .catch(() => null);
+      if (stored?.revision === proposalRevision) found.push(stored);
+    }
+    return onlyOne(found, "提案 reservation 不存在、已变化或不唯一。");
+  }
+
+  private async findQuestion(questionId: string): Promise<AgentQuestion> {
+    const found: AgentQuestion[] = [];
+    for (const { id, workspaceType } of await this.options.listProjects()) {
+      const questions = await this.storage.questions.list(workspaceType, id);
+      found.push(...questions.filter((question) => question.id === questionId));
+    }
+    return onlyOne(found, "问题不存在或跨作品不唯一。");
+  }
+}
+
+function onlyOne<T>([first, second]: readonly T[], refusal: string): T {
+  if (first === undefined || second !== undefined) throw new Error(refusal);
+  return first;
+}
+
+/** What the card of a proposal says after a commit that changed nothing. */
+function failureDecision(failure: unknown): ProposalDecision {
+  if (failure instanceof ProposalTargetChangedError) {
+    return { status: "conflict", statusMessage: failure.message };
+  }
+  if (failure instanceof AgentProposalTransactionConflictError) {
+    return { status: "conflict", statusMessage: "保存时目标发生了变化，请重新确认后重试。" };
+  }
+  const hasOwnText =
+    failure instanceof QuillmereError && !(failure instanceof AgentProposalTransactionBusyError);
+  return {
+    status: "error",
+    statusMessage: hasOwnText ? failure.message : "提案写回事务未能开始，可在确认作品状态后重试。",
+  };
+}

@@ -1,0 +1,54 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import { AgentProposalTransactionBusyError } from "@/storage/proposals/errors";
+
+/** The locks of interrupted appends and syncs, which agents must respect too. */
+export interface AppendLocks {
+  assertMutable(projectId: string): void;
+  isLocked(projectId: string): boolean;
+}
+
+/**
+ * The works that may not change because an agent's transaction on them is unfinished. The locks live
+ * in memory; a start rebuilds them from the intent files and their corrupt backups.
+ */
+export class AgentTransactionLocks {
+  readonly proposals = new Set<string>();
+  readonly generations = new Set<string>();
+
+  constructor(readonly appends: AppendLocks) {}
+
+  /** Fails, with the reason for the author, while any transaction keeps the work locked. */
+  assertMutable(projectId: string): void {
+    const reason = this.lockReason(projectId);
+    if (reason !== undefined) throw new AgentProposalTransactionBusyError(reason);
+  }
+
+  isMutable(projectId: string): boolean {
+    return this.lockReason(projectId) === undefined;
+  }
+
+  /** Whether an agent's transaction locks the work; appends and syncs don't count. */
+  isLocked(projectId: string): boolean {
+    return this.proposals.has(projectId) || this.generations.has(projectId);
+  }
+
+  lockedProjectIds(): readonly string[] {
+    return [...new Set([...this.proposals, ...this.generations])];
+  }
+
+  lockProject(projectId: string): void {
+    this.proposals.add(projectId);
+    this.generations.add(projectId);
+  }
+
+  private lockReason(projectId: string): string | undefined {
+    if (this.proposals.has(projectId)) return "作品的智能体事务尚未恢复，编辑已锁定。";
+    try {
+      this.appends.assertMutable(projectId);
+    } catch (failure) {
+      if (failure instanceof QuillmereError) return failure.message; // an unfinished sync
+      return "作品的正文追加事务尚未恢复，编辑已锁定。";
+    }
+    return this.generations.has(projectId) ? "作品的提案 generation 事务尚未恢复。" : undefined;
+  }
+}
