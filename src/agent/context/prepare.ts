@@ -1,0 +1,196 @@
+import type { ModelRunSettings } from "@/agent/transport/providers/request-options";
+import type { ContextCompactionRun } from "@/domain/agent/run-request";
+import { historyAttachmentsFit, isImage } from "@/domain/conversation/attachment-limits";
+import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import {
+  coveredMessagesFingerprint,
+  restoreConversationContext,
+  withCheckpoint,
+} from "@/domain/conversation/checkpoints";
+import type { ContextCompactionEvent } from "@/domain/conversation/compaction-records";
+import {
+  type ConversationCheckpoint,
+  conversationCheckpointSchema,
+} from "@/domain/conversation/context-compaction";
+import { estimateChatMessagesTokens } from "@/domain/conversation/token-estimate";
+import { completeConversationTurns, fitCompleteTurns } from "@/domain/conversation/turns";
+import { QuillmereError, toAppError } from "@/domain/core/app-error";
+import { parse } from "@/domain/core/schema";
+import { resolveModelCapabilities } from "@/domain/models/capabilities";
+import { type ContextBudget, resolveContextBudget } from "@/domain/models/context-budget";
+import type { CustomModelConfig } from "@/domain/models/settings";
+import { summarizeConversation } from "./summarize";
+import { failIfStopped } from "./summary-failure";
+import { type ApiKeyLookup, resolveSummaryModel, type SummaryModel } from "./summary-model";
+import type { SummaryRuntime } from "./summary-request";
+import type { ContextTaskKind } from "./task-kind";
+
+type Messages = readonly ChatMessage[];
+
+export interface ContextPreparation
+  extends Pick<SummaryRuntime, "platform" | "usage" | "module" | "diagnostic"> {
+  /** Oldest first, without the checkpoint. */
+  readonly history: Messages;
+  readonly contextCompaction?: ContextCompactionRun | undefined;
+  readonly model: CustomModelConfig;
+  readonly runSettings: ModelRunSettings;
+  readonly attachments?: readonly PromptAttachment[] | undefined;
+  /** What the first request carries besides the history: system prompt, tools and new prompt. */
+  readonly fixedTokens: number;
+  readonly runId: string;
+  readonly task: ContextTaskKind;
+  readonly secrets: ApiKeyLookup;
+  readonly signal: AbortSignal;
+}
+
+interface Compaction extends ContextPreparation {
+  readonly contextCompaction: ContextCompactionRun;
+  readonly budget: ContextBudget;
+  readonly previous: ConversationCheckpoint | undefined;
+  readonly tokensBefore: number;
+}
+
+export function prepareContext(
+  input: ContextPreparation,
+): AsyncGenerator<ContextCompactionEvent, Messages> {
+  return prepareContextEvents(input, (event) => event);
+}
+
+/**
+ * Returns the messages with which a run starts, after summarising the older ones if there are too
+ * many. It goes on only when its next event is asked for, so the consumer can store a checkpoint
+ * before anything is built on it.
+ */
+export async function* prepareContextEvents<Event>(
+  input: ContextPreparation,
+  toEvent: (progress: ContextCompactionEvent) => Event,
+): AsyncGenerator<Event, Messages> {
+  const { history, contextCompaction, attachments = [], signal } = input;
+  if (!contextCompaction) return history;
+  const { settings, sourceMessages } = contextCompaction;
+  const budget = resolveContextBudget(resolveModelCapabilities(input.model), settings);
+  const previous = restoreConversationContext(sourceMessages).checkpoint;
+  const unchanged = withCheckpoint(history, previous);
+  const tokensBefore = requestTokens(unchanged, input);
+  const compaction = { ...input, contextCompaction, budget, previous, tokensBefore };
+
+  const isTooLong =
+    tokensBefore >= budget.summarizeAt || !historyAttachmentsFit(history, attachments);
+  if (!settings.enabled || !isTooLong) return assertFits(unchanged, compaction);
+  const summarized = yield* compact(compaction, toEvent);
+  failIfStopped(signal);
+  return summarized ?? assertFits(unchanged, compaction);
+}
+
+/** Reports its start and its end. Returns nothing when no summary could be made. */
+async function* compact<Event>(
+  compaction: Compaction,
+  toEvent: (progress: ContextCompactionEvent) => Event,
+): AsyncGenerator<Event, Messages | undefined> {
+  const { contextCompaction, model, secrets, signal, platform, tokensBefore } = compaction;
+  let fallback = contextCompaction.summaryModelFallback === true;
+  const progress = (step: Omit<ContextCompactionEvent, "reason">) =>
+    toEvent({
+      reason: "threshold",
+      level: "summary",
+      tokensBefore,
+      ...(fallback && { summaryModelFallback: true }),
+      ...step,
+    });
+
+  yield progress({ phase: "started" });
+  let checkpoint: ConversationCheckpoint;
+  let messages: Messages;
+  try {
+    failIfStopped(signal);
+    const { older, kept } = splitHistory(compaction);
+    const chosen = contextCompaction.summaryModel;
+    const writer = await resolveSummaryModel(model, chosen, secrets, signal, platform.clock);
+    fallback ||= writer.fallback;
+    checkpoint = createCheckpoint(await summarize(older, writer, compaction), kept, compaction);
+    messages = assertFits(withCheckpoint(kept, checkpoint), compaction);
+    if (requestTokens(messages, compaction) >= tokensBefore) {
+      throw new QuillmereError("configuration", "摘要没有释放上下文空间。原上下文已保留。");
+    }
+  } catch (failure) {
+    yield progress({ phase: "failed", errorMessage: toAppError(failure).message });
+    return undefined;
+  }
+  const tokensAfter = requestTokens(messages, compaction);
+  yield progress({ phase: "completed", checkpoint, tokensAfter });
+  return messages;
+}
+
+function splitHistory({ history, budget }: Compaction): { older: Messages; kept: Messages } {
+  const half = Math.floor(estimateChatMessagesTokens(history) / 2);
+  const cut = cutHistory(history, Math.min(budget.keepRecentTokens, half));
+  if (cut > 0) return { older: history.slice(0, cut), kept: history.slice(cut) };
+  throw new QuillmereError(
+    "configuration",
+    "没有可压缩的较早文本，或保留的图片与本轮内容过长。原上下文已保留。",
+  );
+}
+
+/** Where the verbatim part begins. A summary can't hold an image, so all from the oldest one stays. */
+function cutHistory(history: Messages, keepTokens: number): number {
+  const cut = history.length - fitCompleteTurns(history, keepTokens).length;
+  const oldestWithImage = completeConversationTurns(history).find((turn) =>
+    turn.some(({ attachments }) => attachments?.some(isImage)),
+  );
+  return oldestWithImage ? Math.min(cut, history.indexOf(oldestWithImage[0])) : cut;
+}
+
+async function summarize(
+  messages: Messages,
+  { model: config, apiKey }: SummaryModel,
+  compaction: Compaction,
+): Promise<string> {
+  const { platform, usage, module, diagnostic, task, signal } = compaction;
+  const settings = config.id === compaction.model.id ? compaction.runSettings : undefined;
+  const summary = await summarizeConversation({
+    runtime: { platform, config, apiKey, settings, usage, module, diagnostic },
+    messages,
+    previousSummary: compaction.previous?.summary,
+    task,
+    targetTokens: compaction.budget.summaryTargetTokens,
+    signal,
+  });
+  failIfStopped(signal);
+  return summary;
+}
+
+/** When nothing is kept, the boundary is this run's own prompt, which follows all source messages. */
+function createCheckpoint(
+  summary: string,
+  [firstKept]: Messages,
+  { contextCompaction: { sourceMessages }, runId, tokensBefore, platform }: Compaction,
+): ConversationCheckpoint {
+  const boundary = firstKept
+    ? sourceMessages.findIndex(({ id }) => id === firstKept.id)
+    : sourceMessages.length;
+  if (boundary < 0) throw new QuillmereError("protocol", "上下文边界已变化，原上下文已保留。");
+  return parse(conversationCheckpointSchema, {
+    summary,
+    ...(firstKept && firstKept.runId === undefined
+      ? { firstKeptCreatedAt: firstKept.createdAt }
+      : { firstKeptRunId: firstKept?.runId ?? runId }),
+    tokensBefore,
+    createdAt: new Date(platform.clock.now()).toISOString(),
+    coveredFingerprint: coveredMessagesFingerprint(sourceMessages.slice(0, boundary)),
+  });
+}
+
+function assertFits(messages: Messages, compaction: Compaction): Messages {
+  const { budget, attachments = [] } = compaction;
+  const fitsWindow = requestTokens(messages, compaction) <= budget.hardLimit;
+  if (fitsWindow && historyAttachmentsFit(messages, attachments)) return messages;
+  throw new QuillmereError(
+    "configuration",
+    "当前上下文仍超过模型或附件容量，压缩未能释放足够空间。请缩小本轮内容或选择更大窗口的模型；原会话已保留。",
+  );
+}
+
+function requestTokens(messages: Messages, { fixedTokens }: ContextPreparation): number {
+  return fixedTokens + estimateChatMessagesTokens(messages);
+}

@@ -1,0 +1,86 @@
+import { AUTO_APPROVE_PROPOSAL_SUBMITTED, isAutoApproval } from "@/agent/writing/prompts/approval";
+import {
+  appendWritingContentCounts,
+  type WritingContentCountTarget,
+} from "@/domain/agent/content-counts";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import { renderLongReadResponse } from "@/domain/agent/reads/long";
+import type { AgentApprovalMode } from "@/domain/agent/run-request";
+import type { WritingAgentToolResult } from "@/domain/agent/tool-results";
+import type { AgentListResult } from "@/domain/agent/workspace-port";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { renderQuestionAnswer } from "./question-answer";
+import type { ViewedText } from "./unsaved-text";
+
+// One function for each kind of tool result: the text for the model, the details for the app.
+
+export function readResult(text: ViewedText, mode: AgentApprovalMode): WritingAgentToolResult {
+  const { target, title, revision, complete, diagnostics } = text;
+  const unsavedNote = isAutoApproval(mode)
+    ? "（本轮已提交自动保存的修改内容）"
+    : "（同轮候选内容，尚未落盘）";
+  const note = text.unsaved ? unsavedNote : null;
+  return {
+    content:
+      target.workspaceType === "long"
+        ? renderLongReadResponse(target, title, text.content, text.metadataLines ?? [], note)
+        : text.content,
+    details: { schemaVersion: 1, kind: "read", target, title, revision, complete, diagnostics },
+  };
+}
+
+export function listResult(list: AgentListResult): WritingAgentToolResult {
+  const { content, complete, itemCount, diagnostics } = list;
+  return { content, details: { schemaVersion: 1, kind: "list", complete, itemCount, diagnostics } };
+}
+
+export function resourceResult(
+  action: "query-material" | "load-skill",
+  { content, complete, itemCount, diagnostics }: AgentListResult,
+): WritingAgentToolResult {
+  return {
+    content,
+    details: { schemaVersion: 1, kind: "resource", action, complete, itemCount, diagnostics },
+  };
+}
+
+export function questionResult(
+  question: AgentQuestion,
+  answer: AgentQuestionAnswer | null,
+): WritingAgentToolResult {
+  const outcome = answer ? "answered" : "cancelled";
+  return {
+    content: answer ? renderQuestionAnswer(question, answer) : "用户取消了本次问题。",
+    details: { schemaVersion: 1, kind: "question", questionId: question.id, outcome },
+  };
+}
+
+export function proposalResult(
+  { id, revision, summary, targetLane, operations }: AgentProposal,
+  mode: AgentApprovalMode,
+  counted: readonly WritingContentCountTarget[],
+): WritingAgentToolResult {
+  const outcome = isAutoApproval(mode)
+    ? `已提交：${summary}\n${AUTO_APPROVE_PROPOSAL_SUBMITTED}`
+    : `已形成待审提案：${summary}`;
+  const created = operations.flatMap((operation) =>
+    operation.kind === "create" ? [`id=${operation.target.id}`] : [],
+  );
+  const newTargets = created.length > 0 ? `\n同轮可继续引用的新目标：${created.join("、")}` : "";
+  return {
+    content: appendWritingContentCounts(outcome + newTargets, counted),
+    details: {
+      schemaVersion: 1,
+      kind: "proposal",
+      proposalId: id,
+      proposalRevision: revision,
+      summary,
+      targetLane,
+    },
+  };
+}
+
+/** Nothing was staged, and the text tells the model why. */
+export function noOpResult(content: string): WritingAgentToolResult {
+  return { content, details: { schemaVersion: 1, kind: "none" } };
+}

@@ -1,0 +1,331 @@
+import { stagedProposalContentTargets } from "@/domain/agent/content-counts";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import { renderLongList } from "@/domain/agent/reads/long-list";
+import type { AgentApprovalMode } from "@/domain/agent/run-request";
+import type { AgentQuestionState } from "@/domain/agent/state-port";
+import { agentTargetLane } from "@/domain/agent/targets";
+import {
+  toolIntentBelongsToWorkspace,
+  type WritingAgentToolIntent,
+  writingAgentToolIntentSchema,
+} from "@/domain/agent/tool-intents";
+import {
+  type WritingAgentToolResult,
+  writingAgentToolResultSchema,
+} from "@/domain/agent/tool-results";
+import type {
+  AgentReadResult,
+  AgentWorkspacePort,
+  MaterialRevision,
+  ProposalIntent,
+  ToolIntentOf,
+} from "@/domain/agent/workspace-port";
+import { QuillmereError } from "@/domain/core/app-error";
+import { parse } from "@/domain/core/schema";
+import { UnchangedVolumeChapterOrder } from "@/domain/novels/changes/chapter-order";
+import {
+  UnchangedChapterMetadata,
+  UnchangedCharacterMetadata,
+} from "@/domain/novels/index-records/public-meta";
+import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
+import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { assertRunning, whileRunning } from "./assert-running";
+import { checkScreenplay, editText, isScriptBody } from "./edit-text";
+import { AgentQuestionBrokerV1 } from "./question-broker";
+import {
+  listResult,
+  noOpResult,
+  proposalResult,
+  questionResult,
+  readResult,
+  resourceResult,
+} from "./results";
+import { type AgentWork, StagedChanges } from "./staged-changes";
+import type { WritingAgentToolExecutor } from "./tool-executor";
+import { WorkView } from "./work-view";
+
+export interface ToolGatewayOptions extends AgentWork {
+  readonly runId: string;
+  readonly approvalMode: AgentApprovalMode;
+  /** Of the linked materials, as the run's directory showed them. */
+  readonly materialRevisions: readonly MaterialRevision[];
+  readonly questionState: Pick<AgentQuestionState, "stageQuestion">;
+}
+
+/** What a gateway shares with its forks. */
+interface RunState {
+  readonly changes: StagedChanges;
+  readonly questions: AgentQuestionBrokerV1;
+  readonly materialRevisions: Map<string, string>;
+}
+
+interface ToolCall {
+  readonly id: string;
+  readonly signal: AbortSignal;
+}
+
+/** Executes the tool calls of one run against one work. It never writes the work: it proposes. */
+export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
+  private readonly view: WorkView;
+  private readonly proposalByToolCall = new Map<string, AgentProposal>();
+
+  constructor(
+    private readonly port: AgentWorkspacePort,
+    private readonly options: ToolGatewayOptions,
+    private readonly run: RunState = newRunState(port, options),
+  ) {
+    this.view = new WorkView(port, options, run.changes);
+  }
+
+  async execute(id: string, params: unknown, signal: AbortSignal): Promise<WritingAgentToolResult> {
+    assertRunning(signal);
+    const intent = parse(writingAgentToolIntentSchema, params);
+    assertBelongsToRun(intent, this.options);
+    // No await before this: the author may answer a question as soon as it is shown.
+    return parse(writingAgentToolResultSchema, await this.dispatch(intent, { id, signal }));
+  }
+
+  fork(): AgentToolGatewayV1 {
+    return new AgentToolGatewayV1(this.port, this.options, this.run);
+  }
+
+  consumeProposal(toolCallId: string): AgentProposal | null {
+    const proposal = this.proposalByToolCall.get(toolCallId) ?? null;
+    this.proposalByToolCall.delete(toolCallId);
+    return proposal;
+  }
+
+  async stageQuestion(question: AgentQuestion, signal: AbortSignal): Promise<AgentQuestion> {
+    assertRunning(signal);
+    return whileRunning(signal, this.options.questionState.stageQuestion(question));
+  }
+
+  waitForAnswer(question: AgentQuestion, signal: AbortSignal): Promise<AgentQuestionAnswer | null> {
+    return this.run.questions.wait(question, signal);
+  }
+
+  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
+    return this.run.questions.answer(runId, answer);
+  }
+
+  cancelQuestion(runId: string, questionId: string): boolean {
+    return this.run.questions.cancel(runId, questionId);
+  }
+
+  cancelQuestions(runId: string): void {
+    this.run.questions.cancelAll(runId);
+  }
+
+  private async dispatch(
+    intent: WritingAgentToolIntent,
+    call: ToolCall,
+  ): Promise<WritingAgentToolResult> {
+    switch (intent.tool) {
+      case "read":
+        return this.read(intent, call);
+      case "list":
+        return this.list(intent, call);
+      case "query_linked_material_entries":
+        return this.queryMaterials(intent, call);
+      case "load_skill":
+        return this.loadSkill(intent, call);
+      case "ask_user_question":
+        return questionResult(
+          intent.question,
+          await this.waitForAnswer(intent.question, call.signal),
+        );
+      case "create":
+        return this.create(intent, call);
+      case "edit":
+        return this.edit(intent, call);
+      case "delete":
+        return this.delete(intent, call);
+      case "propose_continuity_commit":
+        return this.commitContinuity(intent, call);
+    }
+  }
+
+  private async read({ target, includeAllSections }: ToolIntentOf<"read">, { signal }: ToolCall) {
+    const text = await this.view.read(target, includeAllSections, signal);
+    return readResult(text, this.options.approvalMode);
+  }
+
+  private async list(intent: ToolIntentOf<"list">, { signal }: ToolCall) {
+    const candidate = await this.run.changes.longCandidate();
+    if (candidate) {
+      const diagnostics = ["目录含同轮候选内容，尚未落盘。"];
+      return listResult({ ...renderLongList(candidate, intent), diagnostics });
+    }
+    const { projectId, workspaceType } = this.options;
+    return listResult(
+      await whileRunning(signal, this.port.list(projectId, workspaceType, intent, signal)),
+    );
+  }
+
+  /** With the revision that the model last saw, the reader can say that an entry has changed. */
+  private async queryMaterials(
+    intent: ToolIntentOf<"query_linked_material_entries">,
+    { signal }: ToolCall,
+  ) {
+    const { projectId, workspaceType } = this.options;
+    const { materialRevisions } = this.run;
+    const expectedRevision = intent.runtimeId && materialRevisions.get(intent.runtimeId);
+    const query = expectedRevision ? { ...intent, expectedRevision } : intent;
+    const answer = await whileRunning(
+      signal,
+      this.port.queryLinkedMaterials(projectId, workspaceType, query, signal),
+    );
+    for (const { runtimeId, revision } of answer.entryRevisions ?? []) {
+      materialRevisions.set(runtimeId, revision);
+    }
+    return resourceResult("query-material", answer);
+  }
+
+  private async loadSkill(intent: ToolIntentOf<"load_skill">, { signal }: ToolCall) {
+    const { projectId, workspaceType } = this.options;
+    const skill = this.port.loadSkill(projectId, workspaceType, intent, signal);
+    return resourceResult("load-skill", await whileRunning(signal, skill));
+  }
+
+  private create(intent: ToolIntentOf<"create">, call: ToolCall) {
+    if (intent.entity !== "draft_section") return this.stage(intent, call);
+    const { workspaceType } = intent;
+    const warnings = workspaceType === "script" ? checkScreenplay(intent.initialContent ?? "") : [];
+    return this.stage(intent, call, [], warnings);
+  }
+
+  private async edit(intent: ToolIntentOf<"edit">, call: ToolCall) {
+    const { target, change, allowOverwrite = false } = intent;
+    if (change.mode === "metadata") return this.editMetadata(intent, call);
+    const current = await this.view.inspect(target, call.signal);
+    const edited = editText(current, this.view.readStatus(current), { change, allowOverwrite });
+    if ("refusal" in edited) return noOpResult(edited.refusal);
+    const warnings = isScriptBody(target) ? checkScreenplay(edited.content) : [];
+    return this.stage(intent, call, [preparedWrite(current, edited.content)], warnings);
+  }
+
+  private async editMetadata(intent: ToolIntentOf<"edit">, call: ToolCall) {
+    try {
+      return await this.stage(intent, call);
+    } catch (failure) {
+      if (isUnchangedMetadata(failure)) return noOpResult(failure.message);
+      throw failure;
+    }
+  }
+
+  /** The character overview and a plot stage are emptied, never removed. */
+  private async delete(intent: ToolIntentOf<"delete">, call: ToolCall) {
+    const { target } = intent;
+    if (target.kind !== "character_overview" && target.kind !== "plot_stage") {
+      return this.stage(intent, call);
+    }
+    const current = await this.view.inspect(target, call.signal);
+    if (current.content === "") return noOpResult(`无需删除：《${current.title}》的内容已经为空。`);
+    return this.stage(intent, call, [preparedWrite(current, "")]);
+  }
+
+  /** For a commit without its outputs, the stager reads the chapters itself. */
+  private async commitContinuity(
+    intent: ToolIntentOf<"propose_continuity_commit">,
+    call: ToolCall,
+  ) {
+    for (const id of "checkpointOutputs" in intent ? intent.chapterIds : []) {
+      await this.view.assertKnown({ workspaceType: "long", kind: "chapter", id, document: "body" });
+    }
+    return this.stage(intent, call);
+  }
+
+  private async stage(
+    intent: ProposalIntent,
+    { id: toolCallId, signal }: ToolCall,
+    prepared: readonly AgentProposalDocumentWrite[] = [],
+    validationWarnings: readonly string[] = [],
+  ): Promise<WritingAgentToolResult> {
+    const { runId, projectId, workspaceType, approvalMode } = this.options;
+    const request = {
+      runId,
+      assistantMessageId: `${runId}:assistant`,
+      toolCallId,
+      projectId,
+      workspaceType,
+      approvalMode,
+      intent,
+      evidence: this.view.evidence(),
+      preparedDocumentWrites: prepared,
+      validationWarnings,
+    };
+    const proposal = await whileRunning(signal, this.port.stageProposal(request, signal));
+    assertReplayable(proposal);
+
+    // A record's text lives in the index, so its proposal has no write. The index may reformat it.
+    const candidate = this.port.candidateLongIndex(projectId, proposal.id);
+    const recordWrites = prepared
+      .filter(({ target }) => isLongRecordTarget(target))
+      .map((write) =>
+        candidate ? { ...write, finalContent: longRecordContent(candidate, write.target) } : write,
+      );
+    const writes = [...proposal.documentWrites, ...recordWrites];
+    this.run.changes.add(proposal, writes);
+    if (intent.tool !== "create") {
+      for (const { target, finalContent } of writes) this.view.markSeen(target, finalContent);
+    }
+    this.proposalByToolCall.set(toolCallId, proposal);
+
+    const counted = stagedProposalContentTargets(intent.tool, proposal, recordWrites, candidate);
+    return proposalResult(proposal, approvalMode, counted);
+  }
+}
+
+function newRunState(port: AgentWorkspacePort, options: ToolGatewayOptions): RunState {
+  return {
+    changes: new StagedChanges(port, options),
+    questions: new AgentQuestionBrokerV1(),
+    materialRevisions: new Map(
+      options.materialRevisions.map(({ runtimeId, revision }) => [runtimeId, revision]),
+    ),
+  };
+}
+
+function assertBelongsToRun(intent: WritingAgentToolIntent, run: ToolGatewayOptions): void {
+  if (intent.tool === "ask_user_question") {
+    const { runId, projectId } = intent.question;
+    if (runId !== run.runId || projectId !== run.projectId) {
+      throw new QuillmereError("configuration", "问题不属于当前运行。");
+    }
+  } else if (!toolIntentBelongsToWorkspace(intent, run.workspaceType)) {
+    const isCreate = intent.tool === "create";
+    const message = isCreate ? "创建类型不属于当前作品。" : "工具目标不属于当前作品。";
+    throw new QuillmereError("configuration", message);
+  }
+}
+
+function preparedWrite(current: AgentReadResult, finalContent: string): AgentProposalDocumentWrite {
+  const { target, title, revision, content } = current;
+  const targetLane = agentTargetLane(target);
+  return {
+    target,
+    targetLane,
+    title,
+    baseRevision: revision,
+    beforeContent: content,
+    finalContent,
+  };
+}
+
+function isUnchangedMetadata(failure: unknown): failure is Error {
+  return (
+    failure instanceof UnchangedCharacterMetadata ||
+    failure instanceof UnchangedChapterMetadata ||
+    failure instanceof UnchangedVolumeChapterOrder
+  );
+}
+
+function assertReplayable(proposal: AgentProposal): void {
+  const isLong = proposal.workspaceType === "long";
+  if (isLong ? proposal.longOperationBatch : proposal.bookOperationBatch) return;
+  throw new QuillmereError(
+    "protocol",
+    isLong ? "长篇提案缺少可重放的结构操作批次。" : "短篇或剧本提案缺少可重放的结构操作批次。",
+  );
+}

@@ -1,0 +1,64 @@
+import type { AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { WritingAgentEvent } from "@/domain/agent/run-events";
+import type { AgentRunSettings, ContextCompactionRun } from "@/domain/agent/run-request";
+import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
+import type { WritingAgentTarget } from "@/domain/agent/targets";
+import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { CustomModelConfig } from "@/domain/models/settings";
+import type { SubagentDefinition } from "@/domain/teams/members";
+import type { WritingAgentToolExecutor } from "./gateway/tool-executor";
+
+/** One run, ready for the session: prompts rendered, settings resolved, tools chosen. */
+export interface WritingAgentRunContext {
+  readonly schemaVersion: 1;
+  readonly runId: string;
+  readonly sessionId: string;
+  /** Null, like the three members after it, in a run outside any work. */
+  readonly projectId: string | null;
+  readonly workspaceType: WorkspaceType | null;
+  readonly activeTarget: WritingAgentTarget | null;
+  readonly runtimeContext: WritingAgentRuntimeContext | null;
+  readonly model: CustomModelConfig;
+  readonly runSettings: AgentRunSettings;
+  readonly webSearchEnabled?: true;
+  readonly history: readonly ChatMessage[];
+  readonly contextCompaction?: ContextCompactionRun;
+  readonly attachments: readonly PromptAttachment[];
+  readonly systemPrompt: string;
+  readonly userMessage: string;
+  readonly toolNames: readonly WritingAgentToolName[];
+  readonly toolExecutor: WritingAgentToolExecutor | null;
+  readonly diagnostics: readonly string[];
+  readonly team?: ResolvedAgentTeam;
+  readonly libraryManagement?: LibraryDelegation;
+}
+
+/** The enabled members of the team that works on one type of work. */
+export interface ResolvedAgentTeam {
+  readonly definitions: readonly SubagentDefinition[];
+  readonly models: readonly CustomModelConfig[];
+  readonly parallel: boolean;
+}
+
+/** The library managers to which a run may delegate. */
+export interface LibraryDelegation {
+  readonly definitions: readonly SubagentDefinition[];
+  /** Tells the main agent when to call them. */
+  readonly parentPrompt: string;
+}
+
+/** Runs the model on a run context. */
+export interface WritingAgentSessionPort {
+  /**
+   * Lazy. Either it fails before its first event, or it goes from one "run-start" to one "run-end".
+   * A consumer that stops reading ends the run.
+   */
+  run(context: WritingAgentRunContext): AsyncIterable<WritingAgentEvent>;
+  stop(runId: string): void;
+  /** Whether a waiting question took the answer. */
+  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean;
+  cancelQuestion(runId: string, questionId: string, reason: string): boolean;
+}

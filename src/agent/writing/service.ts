@@ -1,0 +1,155 @@
+import type { AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { WritingAgentEvent } from "@/domain/agent/run-events";
+import type { WritingAgentRunRequest } from "@/domain/agent/run-request";
+import type { AgentQuestionState } from "@/domain/agent/state-port";
+import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
+import { QuillmereError, toAppError } from "@/domain/core/app-error";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { Clock } from "@/platform/platform";
+import { WritingAgentContextBuilderV1 } from "./context-builder";
+import { AgentToolGatewayV1 } from "./gateway/tool-gateway";
+import type {
+  LibraryDelegation,
+  ResolvedAgentTeam,
+  WritingAgentRunContext,
+  WritingAgentSessionPort,
+} from "./run-context";
+
+export interface WritingAgentServiceOptions {
+  readonly workspacePort: AgentWorkspacePort;
+  readonly agentStatePort: Pick<AgentQuestionState, "stageQuestion">;
+  readonly clock: Pick<Clock, "now">;
+  /** Without it, team mode is refused. */
+  readonly agentTeams?: { resolve(workspaceType: WorkspaceType): Promise<ResolvedAgentTeam> };
+  /** Without it, no run delegates to a library manager. */
+  readonly libraryManagement?: {
+    createDelegation(request: WritingAgentRunRequest): Promise<LibraryDelegation | undefined>;
+  };
+}
+
+interface ActiveRun {
+  readonly runId: string;
+  cancelled: boolean;
+  sessionStarted: boolean;
+}
+
+/** The entry of every writing run: prepares it and hands it to the session, one at a time. */
+export class WritingAgentServiceV1 {
+  private readonly contextBuilder: WritingAgentContextBuilderV1;
+  private active: ActiveRun | undefined;
+
+  constructor(
+    private readonly session: WritingAgentSessionPort,
+    private readonly options: WritingAgentServiceOptions,
+  ) {
+    this.contextBuilder = new WritingAgentContextBuilderV1(options);
+  }
+
+  /** Lazy. A failure while preparing is thrown before the first event, with no "run-end". */
+  async *run(request: WritingAgentRunRequest): AsyncGenerator<WritingAgentEvent, void> {
+    if (this.active) throw new QuillmereError("busy", "已有一个生成任务正在运行。");
+    const run: ActiveRun = { runId: request.runId, cancelled: false, sessionStarted: false };
+    this.active = run;
+    try {
+      let context = await this.contextBuilder.build(request);
+      if (!run.cancelled) context = await this.withCollaborators(context, request);
+      if (run.cancelled) {
+        yield* cancelledBeforeSession(context, this.options.clock.now());
+        return;
+      }
+      // No await since the check above: a stop either came before it or reaches the session.
+      run.sessionStarted = true;
+      yield* this.session.run(context);
+    } finally {
+      this.active = undefined;
+    }
+  }
+
+  stop(runId: string): void {
+    if (this.active?.runId !== runId) return;
+    this.active.cancelled = true;
+    if (this.active.sessionStarted) this.session.stop(runId);
+  }
+
+  /** False when no question of an active run took the answer. */
+  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
+    return this.active?.runId === runId && this.session.answerQuestion(runId, answer);
+  }
+
+  cancelQuestion(runId: string, questionId: string, reason: string): boolean {
+    return this.active?.runId === runId && this.session.cancelQuestion(runId, questionId, reason);
+  }
+
+  withGateway(context: WritingAgentRunContext): WritingAgentRunContext {
+    const { runId, projectId, workspaceType, runtimeContext } = context;
+    if (context.toolNames.length === 0 || !projectId || !workspaceType) return context;
+    const materials = runtimeContext?.materialResources.items ?? [];
+    const toolExecutor = new AgentToolGatewayV1(this.options.workspacePort, {
+      runId,
+      projectId,
+      workspaceType,
+      approvalMode: context.runSettings.approvalMode,
+      materialRevisions: materials.flatMap(({ runtimeId, revision }) =>
+        revision === undefined ? [] : [{ runtimeId, revision }],
+      ),
+      questionState: this.options.agentStatePort,
+    });
+    return { ...context, toolExecutor };
+  }
+
+  private async withCollaborators(
+    built: WritingAgentRunContext,
+    request: WritingAgentRunRequest,
+  ): Promise<WritingAgentRunContext> {
+    const context = this.withGateway(built);
+    const team = request.agentTeamMode === "team" && (await this.resolveTeam(context));
+    return this.withLibraryDelegation(team ? { ...context, team } : context, request);
+  }
+
+  private async resolveTeam(context: WritingAgentRunContext): Promise<ResolvedAgentTeam> {
+    const { agentTeams } = this.options;
+    if (!context.workspaceType || !context.toolExecutor || !agentTeams) {
+      throw new QuillmereError("configuration", "团队模式仅适用于短篇、剧本或长篇创作智能体。");
+    }
+    const team = await agentTeams.resolve(context.workspaceType);
+    if (team.definitions.length === 0) {
+      throw new QuillmereError(
+        "configuration",
+        "当前智能体没有已启用且含可用成员的团队，请先在“智能体团队”中完成配置。",
+      );
+    }
+    return team;
+  }
+
+  /** Libraries that can't be read don't keep the author from writing. */
+  private async withLibraryDelegation(
+    context: WritingAgentRunContext,
+    request: WritingAgentRunRequest,
+  ): Promise<WritingAgentRunContext> {
+    if (!context.toolExecutor) return context;
+    try {
+      const delegation = await this.options.libraryManagement?.createDelegation(request);
+      if (!delegation || delegation.definitions.length === 0) return context;
+      const systemPrompt = `${context.systemPrompt}\n\n${delegation.parentPrompt}`;
+      return { ...context, systemPrompt, libraryManagement: delegation };
+    } catch (failure) {
+      const diagnostic = `本轮资料库管理委派不可用：${toAppError(failure).message}`;
+      return {
+        ...context,
+        userMessage: `${context.userMessage}\n\n【运行诊断】\n${diagnostic}`,
+        diagnostics: [...context.diagnostics, diagnostic],
+      };
+    }
+  }
+}
+
+function cancelledBeforeSession(
+  { runId, projectId, workspaceType, activeTarget }: WritingAgentRunContext,
+  now: number,
+): readonly WritingAgentEvent[] {
+  const run = { runId, projectId, workspaceType, occurredAt: new Date(now).toISOString() };
+  return [
+    { ...run, type: "run-start", sequence: 1, activeTarget },
+    { ...run, type: "run-end", sequence: 2, status: "cancelled", message: "写作运行已停止。" },
+  ];
+}

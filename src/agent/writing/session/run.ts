@@ -1,0 +1,189 @@
+import { prepareContextEvents } from "@/agent/context/prepare";
+import { contextTaskKindForWritingSpec } from "@/agent/context/task-kind";
+import type { Agent } from "@/agent/loop/agent";
+import type { AgentMessage } from "@/agent/loop/messages";
+import { createMobileAgent } from "@/agent/loop/mobile-agent";
+import { attachmentHistory } from "@/agent/toolkit/attachment-messages";
+import type { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper";
+import { createModelConnection, type ModelConnection } from "@/agent/toolkit/model-connection";
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { EventStream } from "@/agent/transport/stream/event-stream";
+import type { WritingAgentRunContext } from "@/agent/writing/run-context";
+import { isWritingAgentTerminalEvent, type WritingAgentEvent } from "@/domain/agent/run-events";
+import {
+  estimateChatMessageTokens,
+  estimateTextTokens,
+} from "@/domain/conversation/token-estimate";
+import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
+import { equipAgent } from "./equipment";
+import type { RunReports, RunWebSearchHandle, SessionServices } from "./services";
+import { runWritingAgentTurns } from "./turns";
+
+/** What has to be read before a run's agent can be built. */
+export interface RunInputs {
+  readonly apiKey: string;
+  readonly history: readonly AgentMessage[];
+  readonly prompt: AgentMessage;
+  readonly webSearch: RunWebSearchHandle | undefined;
+}
+
+/** One run, from its agent to its last event. Only its constructor can fail. */
+export class WritingRun {
+  private readonly agent: Agent;
+  private readonly connection: ModelConnection;
+  /** Lets the loop and the tools go on while the consumer is busy. It closes at "run-end". */
+  private readonly queue = new EventStream(isWritingAgentTerminalEvent, () => undefined);
+  /** Ends the context preparation and the waits before retries. */
+  private readonly controller = new AbortController();
+  private cancelled = false;
+  private replyCount = 0;
+
+  constructor(
+    readonly spec: WritingAgentRunContext,
+    private readonly inputs: RunInputs,
+    private readonly mapper: KilnWritingAgentEventMapperV1,
+    private readonly services: SessionServices,
+  ) {
+    const { platform, idleTimeoutMs } = services;
+    const { apiKey, history, webSearch } = inputs;
+    this.connection = createModelConnection({
+      platform,
+      config: spec.model,
+      apiKey,
+      runSettings: spec.runSettings,
+      timeouts: { firstContentTimeoutMs: idleTimeoutMs, idleTimeoutMs },
+    });
+    // Undefined only while the tools are being built.
+    const getParentMessages = () => this.agent?.state.messages ?? [];
+    this.agent = createMobileAgent({
+      ...equipAgent(spec, { ...this.reports(), webSearch, getParentMessages }, services),
+      model: this.connection.model,
+      streamFn: this.connection.streamFn,
+      messages: history,
+      toolExecution: "sequential",
+      sessionId: `${spec.projectId ?? "unbound"}:${spec.sessionId || spec.runId}`,
+    });
+  }
+
+  async *events(): AsyncGenerator<WritingAgentEvent, void> {
+    try {
+      yield* this.mapper.startIfNeeded();
+      try {
+        yield* this.prepareHistory();
+        void this.runTurns();
+      } catch (failure) {
+        this.end(failure);
+      }
+      for await (const event of this.queue) yield event;
+    } finally {
+      this.queue.end();
+      this.controller.abort();
+      this.agent.abort();
+      this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已结束。");
+    }
+  }
+
+  stop(): void {
+    this.cancelled = true;
+    this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已停止。");
+    this.mapper.requestCancellation();
+    this.inputs.webSearch?.close();
+    this.controller.abort();
+    this.agent.abort();
+  }
+
+  /** Not through the queue: the consumer saves a checkpoint before it asks for the next event. */
+  private async *prepareHistory(): AsyncGenerator<WritingAgentEvent, void> {
+    const { spec, agent, mapper } = this;
+    if (!spec.contextCompaction || this.cancelled) return;
+    const { secrets, platform, usage, attachments, onTransportDiagnostic } = this.services;
+    const history = yield* prepareContextEvents(
+      {
+        ...spec,
+        secrets,
+        signal: this.controller.signal,
+        fixedTokens: this.fixedTokens(),
+        task: contextTaskKindForWritingSpec(spec),
+        module: "writing",
+        platform,
+        usage,
+        diagnostic: onTransportDiagnostic,
+      },
+      (progress) => mapper.contextCompaction(progress),
+    );
+    const system = agent.state.messages.filter(({ role }) => role === "system");
+    agent.state.messages = [
+      ...system,
+      ...(await attachmentHistory(history, spec.model, attachments)),
+    ];
+  }
+
+  /** Of all that the first request carries besides the history. */
+  private fixedTokens(): number {
+    const { systemPrompt, tools } = this.agent.state;
+    const { userMessage: content, attachments } = this.spec;
+    const declared = JSON.stringify(
+      tools.map(({ name, description, parameters }) => ({ name, description, parameters })),
+    );
+    return (
+      estimateTextTokens(systemPrompt + declared) +
+      estimateChatMessageTokens({ content, attachments })
+    );
+  }
+
+  private async runTurns(): Promise<void> {
+    // An idle agent ignores `abort`, so nothing may be awaited between this check and its prompt.
+    if (this.cancelled) return this.end();
+    try {
+      await runWritingAgentTurns({
+        agent: this.agent,
+        prompt: this.inputs.prompt,
+        runId: this.spec.runId,
+        signal: this.controller.signal,
+        mapper: this.mapper,
+        emit: this.emit,
+        classifyFailure: this.connection.classifyFailure,
+        cancelled: () => this.cancelled,
+        retryPolicy: this.services.retryPolicy,
+        onAssistantMessageEnded: (reply) => this.recordUsage(reply),
+      });
+      this.end();
+    } catch (failure) {
+      this.end(failure);
+    }
+  }
+
+  private recordUsage(reply: AssistantMessage): void {
+    const { usage, platform } = this.services;
+    this.replyCount += 1;
+    const record = modelUsageObservation(reply, this.spec.model, {
+      id: `${this.spec.runId}:main:${this.replyCount}`,
+      occurredAt: new Date(platform.clock.now()).toISOString(),
+      module: "writing",
+      actor: "main",
+    });
+    recordModelUsage(usage, record);
+    this.mapper.contextUsage(reply).forEach(this.emit);
+  }
+
+  private reports(): RunReports {
+    const { mapper, emit } = this;
+    return {
+      proposal: (proposal) => emit(mapper.proposal(proposal)),
+      question: (question) => emit(mapper.question(question)),
+      libraryProposal: (proposal) => emit(mapper.libraryProposal(proposal)),
+      process: (event, idPrefix, label) =>
+        mapper.libraryProcess(event, idPrefix, label).forEach(emit),
+      transportDiagnostic: this.services.onTransportDiagnostic,
+    };
+  }
+
+  /** Adds the "run-end", unless the loop has made it. */
+  private end(failure?: unknown): void {
+    const end = this.mapper.terminalIfNeeded(this.cancelled ? "cancelled" : "failed", failure);
+    if (end) this.emit(end);
+    this.queue.end();
+  }
+
+  private readonly emit = (event: WritingAgentEvent): void => this.queue.push(event);
+}

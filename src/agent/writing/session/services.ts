@@ -1,0 +1,72 @@
+import type { AgentMessage } from "@/agent/loop/messages";
+import type { RetryPolicy } from "@/agent/loop/retry/policy";
+import type { AgentTool } from "@/agent/loop/tool";
+import type { AttachmentImageReader } from "@/agent/toolkit/attachment-messages";
+import type { StagedLibraryProposal } from "@/agent/toolkit/event-mapper";
+import type { WebToolSummary } from "@/agent/toolkit/tool-summaries";
+import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
+import type { WritingAgentRunContext } from "@/agent/writing/run-context";
+import type { BookToolState } from "@/agent/writing/tools/book/state";
+import type { AgentQuestion } from "@/domain/agent/questions";
+import type { AgentProcessEvent } from "@/domain/conversation/process-record";
+import type { ModelUsageRecorder } from "@/domain/models/usage-records";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import type { Platform } from "@/platform/platform";
+
+export interface ApiKeySource {
+  getApiKey(configId: string): Promise<string | null>;
+}
+
+export interface SessionOptions {
+  readonly platform: Pick<Platform, "fetch" | "random" | "clock">;
+  readonly usage?: ModelUsageRecorder;
+  /** Without it, a message with an image is refused. */
+  readonly attachments?: AttachmentImageReader;
+  /** Without it, no run has web tools. */
+  readonly webSearch?: WebSearchPort;
+  /** Without it, no run delegates. It gives no tool for a run that has nobody to delegate to. */
+  readonly createSpawnSubagentTool?: (
+    spec: WritingAgentRunContext,
+    parent: ParentRun,
+  ) => AgentTool | undefined;
+  /** By default the console. */
+  readonly onTransportDiagnostic?: TransportDiagnosticSink;
+  /** Replaces both the wait for a reply's first content and that for its next. */
+  readonly idleTimeoutMs?: number;
+  readonly retryPolicy?: RetryPolicy;
+}
+
+export interface SessionServices extends SessionOptions {
+  readonly secrets: ApiKeySource;
+  readonly onTransportDiagnostic: TransportDiagnosticSink;
+}
+
+export interface WebSearchPort {
+  openRunWebSearch(spec: WritingAgentRunContext): Promise<RunWebSearchHandle>;
+  readonly webToolEventSummary: WebToolSummary;
+}
+
+/** The web search of one run, which its subagents share. */
+export interface RunWebSearchHandle {
+  /** Adds the web tools, if the main agent may search. */
+  withWebSearchTool(tools: readonly AgentTool[]): readonly AgentTool[];
+  withWebSearchPrompt(systemPrompt: string, tools: readonly AgentTool[]): string;
+  /** May be called more than once. */
+  close(): void;
+}
+
+/** How the tools of a run report to it. */
+export interface RunReports {
+  readonly proposal: (proposal: AgentProposal) => void;
+  readonly question: (question: AgentQuestion) => void;
+  readonly libraryProposal: (proposal: StagedLibraryProposal) => void;
+  readonly process: (event: AgentProcessEvent, idPrefix: string, label: string) => void;
+  readonly transportDiagnostic: TransportDiagnosticSink;
+}
+
+/** What subagents share with the run that they work for. */
+export interface ParentRun extends RunReports {
+  readonly bookState: BookToolState | undefined;
+  readonly webSearch: RunWebSearchHandle | undefined;
+  readonly getParentMessages: () => readonly AgentMessage[];
+}

@@ -1,0 +1,96 @@
+import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attachment-messages";
+import { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper";
+import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
+import type { WritingAgentRunContext, WritingAgentSessionPort } from "@/agent/writing/run-context";
+import type { AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { WritingAgentEvent } from "@/domain/agent/run-events";
+import { QuillmereError } from "@/domain/core/app-error";
+import { assertAttachmentModel } from "@/domain/models/image-support";
+import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
+import { type RunInputs, WritingRun } from "./run";
+import type { ApiKeySource, SessionOptions, SessionServices } from "./services";
+
+/**
+ * A run's stream either fails before its first event, or goes from one "run-start" to one
+ * "run-end". A consumer that stops reading ends the run.
+ */
+export function createKilnMobileAgentSession(
+  secrets: ApiKeySource,
+  options: SessionOptions,
+): WritingAgentSessionPort {
+  const { onTransportDiagnostic = logModelTransportDiagnostic } = options;
+  return new WritingAgentSession({ ...options, secrets, onTransportDiagnostic });
+}
+
+class WritingAgentSession implements WritingAgentSessionPort {
+  private current: WritingRun | undefined;
+  /** Runs that were stopped before they became the current one. */
+  private readonly pendingStops = new Set<string>();
+
+  constructor(private readonly services: SessionServices) {}
+
+  async *run(spec: WritingAgentRunContext): AsyncGenerator<WritingAgentEvent, void> {
+    const { services, pendingStops } = this;
+    const { clock } = services.platform;
+    const webToolSummary = services.webSearch?.webToolEventSummary;
+    const mapper = new KilnWritingAgentEventMapperV1(spec, clock, webToolSummary);
+    let inputs: RunInputs | undefined;
+    let run: WritingRun | undefined;
+    try {
+      inputs = await this.loadInputs(spec);
+      // No await from this check until the run is the current one: a stop there would be lost.
+      if (!inputs || pendingStops.has(spec.runId)) {
+        yield* mapper.startIfNeeded();
+        const end = mapper.terminalIfNeeded("cancelled");
+        if (end) yield end;
+        return;
+      }
+      run = new WritingRun(spec, inputs, mapper, services);
+      this.current = run;
+      yield* run.events();
+    } finally {
+      pendingStops.delete(spec.runId);
+      if (this.current === run) this.current = undefined;
+      inputs?.webSearch?.close();
+    }
+  }
+
+  stop(runId: string): void {
+    const run = this.running(runId);
+    if (run) run.stop();
+    else this.pendingStops.add(runId);
+  }
+
+  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
+    return this.running(runId)?.spec.toolExecutor?.answerQuestion(runId, answer) ?? false;
+  }
+
+  cancelQuestion(runId: string, questionId: string, reason: string): boolean {
+    const executor = this.running(runId)?.spec.toolExecutor;
+    return executor?.cancelQuestion(runId, questionId, reason) ?? false;
+  }
+
+  private running(runId: string): WritingRun | undefined {
+    return this.current?.spec.runId === runId ? this.current : undefined;
+  }
+
+  /** Gives up as soon as it notices a stop. */
+  private async loadInputs(spec: WritingAgentRunContext): Promise<RunInputs | undefined> {
+    const { secrets, attachments: images, webSearch } = this.services;
+    const { runId, model, attachments, history, contextCompaction, userMessage } = spec;
+    if (this.pendingStops.has(runId)) return undefined;
+    assertAttachmentModel(model, attachments, history);
+    const storedKey = await secrets.getApiKey(model.id);
+    if (this.pendingStops.has(runId)) return undefined;
+    if (!storedKey && modelRequiresApiKey(model.provider)) {
+      throw new QuillmereError("configuration", "所选模型还没有配置 API Key。");
+    }
+    return {
+      apiKey: storedKey || PLACEHOLDER_API_KEY,
+      // With compaction the run prepares its history itself.
+      history: contextCompaction ? [] : await attachmentHistory(history, model, images),
+      prompt: await attachmentUserMessage(userMessage, attachments, images),
+      webSearch: await webSearch?.openRunWebSearch(spec),
+    };
+  }
+}

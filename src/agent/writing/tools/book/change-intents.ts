@@ -1,0 +1,85 @@
+// Edits and deletes of what a short story or script holds already.
+import { resolveWritingEditSummary, textChange } from "@/agent/writing/tools/edits";
+import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
+import type { WritingAgentTarget } from "@/domain/agent/targets";
+import type { AgentEditChange } from "@/domain/agent/tool-intents";
+import type { ToolIntentOf } from "@/domain/agent/workspace-port";
+import type { BookDeleteArguments, BookEditArguments } from "./contracts";
+import { findBookEntry } from "./state";
+import { type BookScope, resolveBookEditKind, resolveBookTarget, sectionNoun } from "./targets";
+
+export function bookEditIntent(args: BookEditArguments, scope: BookScope): ToolIntentOf<"edit"> {
+  const { content, replacements, meta } = args;
+  if ([content, replacements, meta].filter((choice) => choice !== undefined).length !== 1) {
+    refuse("edit 必须且只能选择 content、replacements 或 meta。");
+  }
+  const kind = resolveBookEditKind(scope.state, args);
+  const target = resolveBookTarget({ ...args, kind }, meta ? "structure" : "write", scope);
+  for (const { original_text } of replacements ?? []) {
+    trimmedOrRefuse(original_text, "original_text");
+  }
+  const change = textChange(args) ?? metadataChange(args, target, scope);
+  const ofSectionText = target.kind === "draft_section" && !meta;
+  const suffix = ofSectionText ? ` · ${target.document === "body" ? "正文" : "人物状态"}` : "";
+  return {
+    tool: "edit",
+    target,
+    summary: resolveWritingEditSummary(args.summary, `${titleOf(target, scope)}${suffix}`, args),
+    change,
+    allowOverwrite: args.allow_overwrite_existing === true,
+  };
+}
+
+export function bookDeleteIntent(
+  args: BookDeleteArguments,
+  scope: BookScope,
+): ToolIntentOf<"delete"> {
+  const { kind } = args;
+  const { characterFormat, provisionalIds } = scope.state;
+  const target = resolveBookTarget(args, "structure", scope);
+  if (kind === "character_overview" && characterFormat === "list") {
+    refuse("当前人物为条目样式，请用 kind=character 和人物条目 id 删除具体人物。");
+  }
+  if (kind === "character" && characterFormat === "text") {
+    refuse("当前人物为文本样式，请用 kind=character_overview、id=character_design 清空人物总稿。");
+  }
+  const section = sectionNoun(scope);
+  if (kind !== "character_overview" && provisionalIds.has(target.id)) {
+    const noun = { character: "人物条目", plot_stage: "剧情阶段", draft_section: section }[kind];
+    refuse(`待创建${noun}尚未落盘，请先完成或撤销创建提案。`);
+  }
+  const title = titleOf(target, scope);
+  const summaries = {
+    character_overview: "清空人物总稿内容，保留人物文本结构",
+    character: `删除人物条目《${title}》及其文件`,
+    plot_stage: `清空剧情阶段《${title}》的内容，保留剧情结构`,
+    draft_section: `删除${section}《${title}》及其正文与人物状态文件`,
+  };
+  return { tool: "delete", target, summary: args.summary?.trim() || summaries[kind] };
+}
+
+function metadataChange(
+  { meta: { title, description, move } = {} }: BookEditArguments,
+  { kind, id }: WritingAgentTarget,
+  scope: BookScope,
+): AgentEditChange {
+  if (scope.state.provisionalIds.has(id)) {
+    if (kind === "plot_stage") {
+      refuse("待创建剧情结构不能在同一轮改名，请在 create 时直接使用目标信息。");
+    }
+    if (kind === "draft_section") {
+      refuse(`待创建${sectionNoun(scope)}不能在同一轮改名，请创建时直接使用目标标题。`);
+    }
+  }
+  return {
+    mode: "metadata",
+    ...(title && { title: trimmedOrRefuse(title, "meta.title") }),
+    ...(description && { description: trimmedOrRefuse(description, "meta.description") }),
+    ...(move && { move }),
+  };
+}
+
+function titleOf(target: WritingAgentTarget, { state }: BookScope): string {
+  if (target.kind === "character_overview") return "人物概览";
+  return findBookEntry(state, target)?.title ?? target.id;
+}

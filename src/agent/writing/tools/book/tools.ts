@@ -1,0 +1,158 @@
+import type { AgentTool } from "@/agent/loop/tool";
+import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
+import { AUTO_APPROVE_PROPOSAL_SUBMITTED } from "@/agent/writing/prompts/approval";
+import {
+  executableTool,
+  executeIntent,
+  type IntentOutcome,
+  type ToolCall,
+  type ToolRunContext,
+  type WritingToolHost,
+} from "@/agent/writing/tools/execution";
+import { questionHandler } from "@/agent/writing/tools/question";
+import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
+import {
+  type LoadSkillArguments,
+  type MaterialQueryArguments,
+  normalizeLoadSkill,
+  normalizeMaterialQuery,
+} from "@/agent/writing/tools/resources";
+import { appendWritingContentCounts, proposalContentTargets } from "@/domain/agent/content-counts";
+import {
+  availableProfileResourceScope,
+  writingAgentProfileForWorkspace,
+} from "@/domain/agent/profiles";
+import { formatBookReadResult } from "@/domain/agent/reads/book";
+import type { WritingAgentToolIntent } from "@/domain/agent/tool-intents";
+import type { WritingAgentToolResult } from "@/domain/agent/tool-results";
+import { bookDeleteIntent, bookEditIntent } from "./change-intents";
+import {
+  type BookCreateArguments,
+  type BookDeleteArguments,
+  type BookEditArguments,
+  type BookReadArguments,
+  createKilnBookToolContracts,
+} from "./contracts";
+import { bookCreateIntent } from "./create-intent";
+import { renderBookWorkspaceDirectory } from "./directory";
+import {
+  applyCreatedState,
+  applyDeletedState,
+  applyEditedState,
+  createBookToolState,
+} from "./state";
+import { type BookScope, resolveBookTarget, sectionNoun } from "./targets";
+
+const CREATED_ID_KEYS = {
+  character: "item_id",
+  plot_stage: "stage_id",
+  draft_section: "section_id",
+};
+
+const AWAITING_REVIEW = /，?等待用户审阅。?/;
+
+/** All tools for a short story or script. */
+export function createKilnBookWritingAgentTools(
+  run: ToolRunContext,
+  workspaceType: BookScope["workspaceType"],
+  executor: WritingAgentToolExecutor,
+  host: WritingToolHost,
+  state = createBookToolState(run),
+): AgentTool[] {
+  const scope = { runId: run.runId, workspaceType, state };
+  const execute = (intent: WritingAgentToolIntent, call: ToolCall) =>
+    executeIntent(intent, call, executor, host);
+  const submitted = (summary: string) =>
+    run.runSettings.approvalMode === "auto" ? withAutoApprovalWording(summary) : summary;
+
+  async function read(args: BookReadArguments, call: ToolCall) {
+    const { kind, include_all_sections: includeAllSections = false } = args;
+    if (kind === "workspace") return readDirectory(args, scope);
+    const target = resolveBookTarget({ ...args, kind }, "read", scope);
+    if (includeAllSections && kind !== "draft") {
+      refuse("include_all_sections=true 仅用于 kind=draft、id=draft；读取单个对象时请省略。");
+    }
+    const { content, details } = await execute({ tool: "read", target, includeAllSections }, call);
+    return { content: formatBookReadResult(target, content, details), details };
+  }
+
+  async function create(args: BookCreateArguments, call: ToolCall) {
+    const intent = bookCreateIntent(args, call.id, scope);
+    const outcome = await execute(intent, call);
+    if (outcome.proposal) applyCreatedState(state, intent);
+    const idLine = `${CREATED_ID_KEYS[args.kind]}=${intent.provisionalId}`;
+    return changeResult(outcome, `${submitted(intent.summary)}\n${idLine}`);
+  }
+
+  async function edit(args: BookEditArguments, call: ToolCall) {
+    const intent = bookEditIntent(args, scope);
+    const outcome = await execute(intent, call);
+    if (outcome.proposal) applyEditedState(state, intent);
+    return changeResult(outcome, submitted(intent.summary));
+  }
+
+  async function remove(args: BookDeleteArguments, call: ToolCall) {
+    const intent = bookDeleteIntent(args, scope);
+    if (args.kind === "draft_section" && state.draftSections.length <= 1) {
+      return plainAnswer(`未删除：正文至少需要保留一个${sectionNoun(scope)}。`);
+    }
+    const outcome = await execute(intent, call);
+    if (outcome.proposal) applyDeletedState(state, intent.target);
+    return changeResult(outcome, submitted(intent.summary));
+  }
+
+  const contracts = bookContracts(run, scope);
+  return [
+    executableTool(contracts.read, read),
+    executableTool(contracts.create, create),
+    executableTool(contracts.edit, edit),
+    executableTool(contracts.delete, remove),
+    executableTool(contracts.queryMaterials, (args: MaterialQueryArguments, call) =>
+      execute(normalizeMaterialQuery(args), call),
+    ),
+    executableTool(contracts.loadSkill, (args: LoadSkillArguments, call) =>
+      execute(normalizeLoadSkill(args), call),
+    ),
+    executableTool(contracts.askUser, questionHandler(run, executor, host)),
+  ];
+}
+
+function bookContracts({ runtimeContext }: ToolRunContext, { workspaceType, state }: BookScope) {
+  const directory = runtimeContext?.directory;
+  const { materialKinds } = availableProfileResourceScope(
+    writingAgentProfileForWorkspace(workspaceType),
+    directory?.kind === "book" ? directory.stage : "draft",
+  );
+  const { characterFormat } = state;
+  return createKilnBookToolContracts({ workspaceType, characterFormat, materialKinds });
+}
+
+function readDirectory(args: BookReadArguments, { state }: BookScope): WritingAgentToolResult {
+  if (trimmedOrRefuse(args.id, "id") !== "workspace") {
+    refuse("作品对象目录的稳定 id 固定为 workspace。");
+  }
+  if (args.document || args.include_all_sections) {
+    refuse("作品对象目录不接受 document 或 include_all_sections=true。");
+  }
+  return plainAnswer(renderBookWorkspaceDirectory(state));
+}
+
+function plainAnswer(content: string): WritingAgentToolResult {
+  return { content, details: { schemaVersion: 1, kind: "none" } };
+}
+
+/** Without a proposal the executor has refused the change, and its own text says why. */
+function changeResult(
+  { content, details, proposal }: IntentOutcome,
+  stagedText: string,
+): WritingAgentToolResult {
+  if (!proposal) return { content, details };
+  const written = proposalContentTargets(proposal.documentWrites);
+  return { content: appendWritingContentCounts(stagedText, written), details };
+}
+
+function withAutoApprovalWording(summary: string): string {
+  return AWAITING_REVIEW.test(summary)
+    ? summary.replace(AWAITING_REVIEW, `，${AUTO_APPROVE_PROPOSAL_SUBMITTED}`)
+    : `${summary.replace(/[。；]$/, "")}；${AUTO_APPROVE_PROPOSAL_SUBMITTED}`;
+}
