@@ -7,6 +7,7 @@ import { providerPreset } from "@/domain/models/providers";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
+import { apiKeySecureStoreKey } from "@/storage/models/key-store";
 import { batchOf, modelConfig } from "../../../tests/support/models";
 import { doneValue } from "../../../tests/support/outcome";
 import { storageOn, textsIn } from "../../../tests/support/storage";
@@ -15,7 +16,8 @@ type Change = (app: AppActions) => Promise<Outcome>;
 
 interface Fault {
   readonly call: number;
-  readonly when: "before" | "after";
+  /** "killed": this call and all later ones fail without an effect. */
+  readonly when: "before" | "after" | "killed";
 }
 
 const CHANGES: Record<string, Change> = {
@@ -60,6 +62,27 @@ test.each(Object.entries(CHANGES))(
   },
 );
 
+test.each(Object.entries(CHANGES))(
+  "%s leaves no key with another service's address, wherever the app is killed",
+  async (_, change) => {
+    const before = await play(async () => ({ status: "busy" }));
+    const after = await play(change);
+    const allowed = [...pairsOf(before.stored), ...pairsOf(after.stored)];
+    for (const [index, call] of after.calls.entries()) {
+      const { stored } = await play(change, { call: index + 1, when: "killed" });
+      for (const pair of pairsOf(stored)) expect(allowed, `killed at ${call}`).toContain(pair);
+    }
+  },
+);
+
+/** Each saved key with the address that it would be sent to. */
+function pairsOf({ models, keys }: Awaited<ReturnType<typeof play>>["stored"]): string[] {
+  return models.modelSettings.models.flatMap(({ id, baseUrl }) => {
+    const key = keys[apiKeySecureStoreKey(id)];
+    return key ? [`${key} to ${baseUrl}`] : [];
+  });
+}
+
 /** Makes the change on a device with the models "a" and "b", then starts the app again. */
 async function play(change: Change, fault?: Fault) {
   const disk = new MemoryDisk();
@@ -100,6 +123,7 @@ function failing(platform: Platform) {
         (target, name: string & keyof T) =>
         async (...args: unknown[]) => {
           const when = calls.push(`${name} ${args[0]}`) === fault?.call ? fault.when : undefined;
+          if (fault?.when === "killed" && calls.length >= fault.call) throw new Error("killed");
           const result =
             when === "before" || (await Reflect.apply(target[name] as () => unknown, target, args));
           if (when) throw new Error(`密钥 ${args}`);

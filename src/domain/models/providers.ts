@@ -118,6 +118,14 @@ export function createDefaultModelConfig(id: string): CustomModelConfig {
   };
 }
 
+/** Without the author's choice, Ollama gets the portable profile, as the editor says. */
+export function effectiveToolSchemaProfile({
+  provider,
+  toolSchemaProfile,
+}: Pick<CustomModelConfig, "provider" | "toolSchemaProfile">): "native" | "portable" {
+  return toolSchemaProfile ?? (normalizeProviderId(provider) === "ollama" ? "portable" : "native");
+}
+
 export function sameModelService(a: ModelService, b: ModelService): boolean {
   return (
     normalizeProviderId(a.provider) === normalizeProviderId(b.provider) &&

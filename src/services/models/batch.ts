@@ -49,12 +49,13 @@ export async function saveModelBatch(
       await keys.setApiKey(entry.id, sharedKey);
     }
     await replaceModelSettings(repository, settings, modelSettings);
-  } catch {
+  } catch (cause) {
     throw new QuillmereError(
       "storage",
       (await restoreKeys(keys, touched))
         ? "批量模型配置保存失败，已保留原有配置。"
         : "模型密钥恢复失败，请重新添加密钥后重试。",
+      { cause },
     );
   }
   const credentialConfigured = sharedKey !== "";
@@ -65,8 +66,8 @@ export async function saveModelBatch(
 async function readKey(keys: SecureKeyStore, configId: string): Promise<string> {
   try {
     return (await keys.getApiKey(configId)) ?? "";
-  } catch {
-    throw new QuillmereError("storage", "无法读取模型密钥，请重试。");
+  } catch (cause) {
+    throw new QuillmereError("storage", "无法读取模型密钥，请重试。", { cause });
   }
 }
 

@@ -87,6 +87,7 @@ export class KilnRemoteModelCatalog {
     budget: number,
   ): Promise<{ payload: unknown; bytes: number }> {
     const { signal } = request;
+    // Without its cause: an HTTP client that refuses a header quotes its value, which is the key.
     const response = await this.fetcher(url, request).catch(() => {
       throw networkError(signal, "无法连接模型服务，请检查 API 地址后重试。");
     });
@@ -94,8 +95,8 @@ export class KilnRemoteModelCatalog {
       discardBody(response.body);
       throw httpError(response.status);
     }
-    const text = await readLimitedResponse(response, budget, signal).catch(() => {
-      throw networkError(signal, "读取模型列表失败，请稍后重试。");
+    const text = await readLimitedResponse(response, budget, signal).catch((cause) => {
+      throw networkError(signal, "读取模型列表失败，请稍后重试。", { cause });
     });
     if (text === null) throw new QuillmereError("protocol", "模型列表响应超过大小限制。");
     const payload = text.trim() === "" ? null : jsonIn(text);
@@ -104,9 +105,16 @@ export class KilnRemoteModelCatalog {
   }
 }
 
-/** Without a cause: an HTTP client that refuses a header quotes its value, which is the key. */
-function networkError(timeout: AbortSignal, message: string): QuillmereError {
-  return new QuillmereError("network", timeout.aborted ? "拉取模型超时，请稍后重试。" : message);
+function networkError(
+  timeout: AbortSignal,
+  message: string,
+  options: ErrorOptions = {},
+): QuillmereError {
+  return new QuillmereError(
+    "network",
+    timeout.aborted ? "拉取模型超时，请稍后重试。" : message,
+    options,
+  );
 }
 
 function httpError(status: number): QuillmereError {

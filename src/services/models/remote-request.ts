@@ -51,6 +51,7 @@ function parseBaseUrl(baseUrl: string): URL {
   try {
     url = new URL(baseUrl);
   } catch {
+    // Without its cause, which quotes the text: a key may have been pasted into the wrong field.
     throw new QuillmereError("configuration", "API 地址格式无效。");
   }
   if (!/^https?:$/.test(url.protocol) || url.username !== "" || url.password !== "") {

@@ -70,11 +70,12 @@ test("a batch shares the key of the model being edited", async () => {
 });
 
 test("a batch that can't restore one key restores the others and says so", async () => {
-  saveModelSettings.mockRejectedValue(new Error("full"));
+  const cause = new Error("full");
+  saveModelSettings.mockRejectedValue(cause);
   vi.spyOn(secrets, "delete").mockRejectedValueOnce(new Error("locked"));
   await expect(
     service.save(SETTINGS, modelConfig("a"), "new", batchOf("a", "x", "y")),
-  ).rejects.toThrow("模型密钥恢复失败，请重新添加密钥后重试。");
+  ).rejects.toMatchObject({ message: "模型密钥恢复失败，请重新添加密钥后重试。", cause });
   expect([await keys.getApiKey("a"), await keys.getApiKey("new-x")]).toEqual(["old", null]);
 });
 

@@ -30,8 +30,8 @@ export interface ModelSettingsServiceOptions {
 }
 
 /**
- * Keeps the author's own models and their keys in step: the key is written first, the settings
- * second, and the old key is restored when that fails. It has no lock and never reads the settings
+ * Keeps the author's own models and their keys in step: a change that fails restores both, and no
+ * key is ever stored for another service's address. It has no lock and never reads the settings
  * file: callers make one change at a time, each on the settings that the last one returned.
  */
 export class ModelSettingsService {
@@ -118,9 +118,33 @@ export class ModelSettingsService {
     assertHasKey(model.provider, key, "请为该模型填写 API Key。");
     const modelSettings = withModelConfig(settings, model);
 
-    if (!keepsKey) await this.replaceKey(model.id, key, previousKey);
+    // A model that moves has no key while its address is written: killed in between, the app must
+    // send neither the new key to the old service nor the old key to the new one.
+    if (!keepsKey) await this.replaceKey(model.id, keepsService ? key : "", previousKey);
     await this.saveOrRestoreKey(settings, modelSettings, model.id, previousKey);
+    if (!keepsService && key !== "")
+      await this.setKeyOrMoveBack(settings, model.id, key, previousKey);
     return { modelSettings, credentialConfigured: key !== "" };
+  }
+
+  private async setKeyOrMoveBack(
+    previous: ModelSettings,
+    configId: string,
+    key: string,
+    previousKey: string | null,
+  ): Promise<void> {
+    const { keys, repository } = this.options;
+    try {
+      await keys.setApiKey(configId, key);
+    } catch (failure) {
+      // In reverse order, and each step only if the one before it succeeded.
+      await keys
+        .deleteApiKey(configId)
+        .then(() => repository.saveModelSettings(previous))
+        .then(() => this.restoreApiKey(configId, previousKey))
+        .catch(() => {}); // the first failure is told
+      throw failure;
+    }
   }
 
   private async replaceKey(

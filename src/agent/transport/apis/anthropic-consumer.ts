@@ -4,7 +4,9 @@ import type { EventConsumer } from "@/agent/transport/http/provider-adapter";
 import type { MobileStreamState } from "@/agent/transport/http/stream-state";
 import { argumentRecord } from "@/agent/transport/http/tool-arguments";
 
-const STOP_REASONS = ["end_turn", "stop_sequence", "tool_use", "max_tokens"];
+/** The second: newer models write until their window is full, where older ones refused to begin. */
+const CUT_REASONS = ["max_tokens", "model_context_window_exceeded"];
+const STOP_REASONS = ["end_turn", "stop_sequence", "tool_use", ...CUT_REASONS];
 
 export class AnthropicConsumer implements EventConsumer {
   constructor(private readonly state: MobileStreamState) {}
@@ -82,6 +84,6 @@ export class AnthropicConsumer implements EventConsumer {
       throw new Error("Unsupported message terminal protocol");
     }
     this.state.output.rawStopReason = reason;
-    if (reason === "max_tokens") this.state.output.stopReason = "length";
+    if (CUT_REASONS.includes(reason)) this.state.output.stopReason = "length";
   }
 }

@@ -20,15 +20,15 @@ function blocksOf(message: ConversationMessage): JsonRecord[] {
     return [{ type: "tool_result", tool_use_id: toolCallId, content, is_error: isError }];
   }
   if (typeof message.content === "string") return [{ type: "text", text: message.content }];
-  return message.content.map((block) =>
+  return message.content.flatMap((block) =>
     block.type === "text"
-      ? { type: "text", text: block.text }
+      ? textBlocks(block.text)
       : { type: "image", source: { type: "base64", media_type: block.mimeType, data: block.data } },
   );
 }
 
 function replayedBlocks(block: AssistantContent, api: string): JsonRecord[] {
-  if (block.type === "text") return block.text ? [{ type: "text", text: block.text }] : [];
+  if (block.type === "text") return textBlocks(block.text);
   if (block.type === "toolCall") {
     return [{ type: "tool_use", id: block.id, name: block.name, input: block.arguments }];
   }
@@ -36,4 +36,9 @@ function replayedBlocks(block: AssistantContent, api: string): JsonRecord[] {
   if (api !== "anthropic-messages" || !signature) return [];
   if (block.redacted) return [{ type: "redacted_thinking", data: signature }];
   return [{ type: "thinking", thinking: block.thinking, signature }];
+}
+
+/** The API refuses a blank text block, though a model may write one before a tool call. */
+function textBlocks(text: string): JsonRecord[] {
+  return /\S/.test(text) ? [{ type: "text", text }] : [];
 }

@@ -269,6 +269,7 @@ describe("Anthropic", () => {
       { usage: { input: 90, output: 5 } },
     ],
     ["cut inside a call", [...cutCall, ...end("max_tokens")], CUT],
+    ["cut by a full window", [...cutCall, ...end("model_context_window_exceeded")], CUT],
     ["broken arguments", [...cutCall, ...end("tool_use")], BROKEN],
     [
       "text for a closed block",

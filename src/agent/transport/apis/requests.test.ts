@@ -168,6 +168,20 @@ test("Anthropic gets signed thinking, and results and question as one message", 
   ]);
 });
 
+test("Anthropic is sent no blank text block", async () => {
+  const api = "anthropic-messages";
+  const blank = { type: "text", text: "\n\n" } as const;
+  const reply = replyOf(api, "s");
+  const { body } = await requestTo(api, [
+    { role: "user", content: [blank, IMAGE], timestamp: 1 },
+    { ...reply, content: [blank, ...reply.content] },
+  ]);
+  expect(body.messages).toMatchObject([
+    { content: [{ type: "image" }] },
+    { content: [{ type: "thinking" }, { type: "tool_use" }] },
+  ]);
+});
+
 test("Google gets each signature on its part, and the key in a header", async () => {
   const api = "google-generative-ai";
   const { headers, body } = await requestTo(api, conversationWith(replyOf(api, "s")));

@@ -63,8 +63,9 @@ function errorStatus(code: unknown): number | undefined {
 }
 
 function errorCode(error: JsonRecord, status: number | undefined): string {
-  // Anthropic reports an empty balance as an invalid request: its wording is all there is.
-  const isOutOfCredit = /credit balance is too low/i.test(str(error.message));
+  // Qwen and Anthropic report an empty balance as HTTP 400; Anthropic's wording is all there is.
+  const isOutOfCredit =
+    error.code === "Arrearage" || /credit balance is too low/i.test(str(error.message));
   if (status === PAYMENT_REQUIRED || isOutOfCredit) return EMPTY_BALANCE;
   if (list(error.details).some((detail) => record(detail).reason === INVALID_KEY))
     return INVALID_KEY;

@@ -269,3 +269,30 @@ test.each([
   expect(rewrite(model, "off", expected)).toEqual(expected);
   expect(rewrite(model, "off", given)).toEqual(given);
 });
+
+test.each([
+  ["ollama x", {}, true],
+  ["ollama x", { toolSchemaProfile: "native" }, false],
+  ["custom x", {}, false],
+] as const)("%s with %j is portable: %s", (name, changes, portable) => {
+  const body = rewrite(config(name, changes), "off", { messages: [], tools: [{}] });
+  expect(body.messages).toEqual(portable ? [system(RULES)] : []);
+});
+
+// Providers refuse a limit above the model's own, and a level for a model that can't think.
+test.each<[model: string, limit: number, fields: object]>([
+  ["ollama qwen2.5:7b", 8192, {}],
+  ["ollama llama3.1:8b", 8192, {}],
+  ["ollama gemma3:12b", 8192, {}],
+  ["dashscope qwen2.5-72b-instruct", 8192, {}],
+  ["dashscope qwen3-235b-a22b-instruct-2507", 32_768, {}],
+  ["dashscope qwen3-32b", 8192, { enable_thinking: true }],
+  ["dashscope deepseek-v3", 8192, {}],
+  ["moonshot moonshot-v1-32k", 8192, {}],
+  ["zhipu glm-4-flash-250414", 4095, {}],
+  ["openai gpt-3.5-turbo", 4096, {}],
+  ["google gemini-flash-latest", 65_536, { generationConfig: expect.anything() }],
+])("with the editor's defaults, %s is asked for what it can do", (name, limit, fields) => {
+  const { maxTokens, onPayload } = mobileRequestOptions(config(name));
+  expect([maxTokens, onPayload({})]).toEqual([limit, fields]);
+});

@@ -6,6 +6,7 @@ import {
   type ModelCapabilities,
   resolveModelCapabilities,
 } from "@/domain/models/capabilities";
+import { effectiveToolSchemaProfile } from "@/domain/models/providers";
 import type { CustomModelConfig, WireApi } from "@/domain/models/settings";
 import { anthropicThinkingParameters } from "./anthropic-thinking";
 import { renameRole } from "./body-edits";
@@ -74,7 +75,10 @@ function requestTemperature(
 function inDialect(plainBody: unknown, plan: RequestPlan): Payload {
   const { model, capabilities } = plan;
   const body = { ...record(plainBody) };
-  applyPortableToolCallPolicy(body, model);
+  applyPortableToolCallPolicy(body, {
+    ...model,
+    toolSchemaProfile: effectiveToolSchemaProfile(model),
+  });
   THINKING_BY_API[model.api](body, plan);
   if (model.api === "openai-completions" && model.supportsDeveloperRole === false) {
     renameRole(body, "developer", "system");

@@ -73,6 +73,7 @@ test.each<[WireApi, number, string, string]>([
   ["openai-completions", 200, finish("sensitive"), MODERATED],
   ["openai-completions", 400, errorBody({ code: "data_inspection_failed" }), MODERATED],
   ["openai-completions", 402, errorBody({ message: "Insufficient Balance" }), NO_QUOTA],
+  ["openai-completions", 400, errorBody({ code: "Arrearage" }), NO_QUOTA],
   ["anthropic-messages", 400, errorBody({ message: "Your credit balance is too low" }), NO_QUOTA],
   ["google-generative-ai", 400, errorBody({ details: [{ reason: "API_KEY_INVALID" }] }), WRONG_KEY],
 ])("%s answering %i %s is told as %s", async (api, status, body, told) => {

@@ -27,7 +27,7 @@ export function validateToolArguments({ parameters }: Tool, call: Call): unknown
   if (Check(parameters, repaired)) return repaired;
 
   const lines = Errors(parameters, repaired).map(
-    (error) => `  - ${pathOf(error)}: ${error.message}`,
+    (error) => `  - ${pathOf(error)}: ${messageOf(error)}`,
   );
   throw new Error(
     [
@@ -44,4 +44,11 @@ function pathOf(error: TLocalizedValidationError): string {
   const path = error.instancePath.slice(1).replaceAll("/", ".");
   const missing = error.keyword === "required" ? error.params.requiredProperties[0] : undefined;
   return [path, missing].filter(Boolean).join(".") || "root";
+}
+
+/** Two of the library's texts don't say what to send instead. */
+function messageOf(error: TLocalizedValidationError): string {
+  if (error.keyword === "boolean") return "is not a known property; leave it out";
+  if (error.keyword === "enum") return `${error.message}: ${error.params.allowedValues.join(", ")}`;
+  return error.message;
 }

@@ -14,6 +14,7 @@ export const GOOGLE_MODELS = entries(
     { ...THINKING_VISION, thinkingLevelMap: MINIMAL_TO_HIGH },
     [1_048_576, 65_536, "gemini-2.5-pro", "gemini-3-flash", "gemini-3.1-flash-lite"],
     [1_048_576, 65_536, "gemini-3.5-flash"],
+    [1_048_576, 65_536, "gemini-flash-latest", "gemini-flash-lite-latest", "gemini-pro-latest"],
   ],
   [
     { ...THINKING_VISION, thinkingLevelMap: onlyLevels("low", "medium", "high") },

@@ -1,4 +1,4 @@
-// Chinese vendors' models, and hosts that serve them.
+// Chinese vendors' models, and the hosts and local servers that serve open ones.
 import {
   entries,
   type Family,
@@ -91,11 +91,24 @@ export const OPEN_MODELS = [
       [32_768, 8192, "qwen-max"],
       [1_000_000, 8192, "qwen-long"],
       [1_000_000, 65_536, "qwen3-coder-plus", "qwen3-coder-flash"],
+      [131_072, 8192, "qwen2.5-"],
+      [131_072, 32_768, "qwen3-235b-a22b-instruct", "qwen3-30b-a3b-instruct"],
+      [131_072, 32_768, "qwen3-next-80b-a3b-instruct"],
+      [65_536, 8192, "deepseek-v3"],
     ],
-    [{ ...VISION, compat: PLAIN }, [131_072, 8192, "qwen-vl-max", "qwen-vl-plus"]],
+    [{ ...VISION, compat: PLAIN }, [131_072, 8192, "qwen-vl-max", "qwen-vl-plus", "qwen2.5-vl"]],
+    [
+      { ...THINKING_TEXT, thinkingLevelMap: ALWAYS, compat: PLAIN },
+      [131_072, 8192, "qwq-plus"],
+      [131_072, 16_384, "deepseek-r1"],
+      [131_072, 32_768, "qwen3-235b-a22b-thinking", "qwen3-30b-a3b-thinking"],
+      [131_072, 32_768, "qwen3-next-80b-a3b-thinking"],
+    ],
     [
       { ...THINKING_TEXT, compat: PLAIN },
-      [131_072, 16_384, "qwen-turbo"],
+      [131_072, 8192, "qwen3-8b", "qwen3-14b", "qwen3-32b", "qwen3-30b-a3b"],
+      [131_072, 16_384, "qwen-turbo", "qwen3-235b-a22b"],
+      [131_072, 32_768, "deepseek-v3.1", "deepseek-v3.2"],
       [262_144, 32_768, "qwen3-max"],
       [1_000_000, 32_768, "qwen-plus", "qwen-flash"],
     ],
@@ -124,6 +137,16 @@ export const OPEN_MODELS = [
     [
       { ...TEXT, compat: PLAIN },
       [262_144, 32_768, "kimi-k2-0905-preview", "kimi-k2-turbo-preview"],
+      // Prompt and limit together must fit the window.
+      [8192, 2048, "moonshot-v1-8k"],
+      [32_768, 8192, "moonshot-v1-32k"],
+      [131_072, 32_768, "moonshot-v1-128k"],
+    ],
+    [
+      { ...VISION, compat: PLAIN },
+      [8192, 2048, "moonshot-v1-8k-vision"],
+      [32_768, 8192, "moonshot-v1-32k-vision"],
+      [131_072, 32_768, "moonshot-v1-128k-vision"],
     ],
     [
       { ...THINKING_TEXT, thinkingLevelMap: ALWAYS, compat: KIMI },
@@ -131,6 +154,21 @@ export const OPEN_MODELS = [
     ],
     [{ ...THINKING_VISION, compat: KIMI }, [262_144, 32_768, "kimi-k2.5", "kimi-k2.6"]],
   ),
+  // Ollama refuses a thinking level for a model that can't think, and the editor starts with one.
+  ...entries(
+    "ollama",
+    "openai-completions",
+    [
+      { ...TEXT, compat: PLAIN },
+      [32_768, 8192, "qwen2", "mistral:", "mistral-nemo"],
+      [131_072, 8192, "llama3.1", "llama3.2", "llama3.3", "glm4:"],
+      [262_144, 32_768, "qwen3-coder"],
+    ],
+    [{ ...VISION, compat: PLAIN }, [128_000, 8192, "gemma3", "qwen2.5vl", "llama3.2-vision"]],
+  ),
   ...entries("zai-coding-cn", "openai-completions", ...GLM),
-  ...entries("zhipu", "openai-completions", ...GLM),
+  ...entries("zhipu", "openai-completions", ...GLM, [
+    { ...TEXT, compat: ZAI },
+    [128_000, 4095, "glm-4-plus", "glm-4-air", "glm-4-flash"],
+  ]),
 ];

@@ -67,5 +67,11 @@ const FAMILIES: Family[] = [
 
 export const OPENAI_MODELS = [
   ...entries("azure", "azure-openai-responses", ...FAMILIES),
-  ...entries("openai", "openai-responses", ...FAMILIES),
+  ...entries(
+    "openai",
+    "openai-responses",
+    ...FAMILIES,
+    [TEXT, [16_385, 4096, "gpt-3.5-turbo"]],
+    [thinkingGpt(onlyLevels("medium")), [128_000, 16_384, "gpt-5.3-chat-latest"]],
+  ),
 ];
