@@ -20,7 +20,7 @@ export async function withPreview(measure: (preview: Preview) => Promise<void>):
       await withAppFiles(device, (files) => writeOpenNovel(files, novel), at);
       const page = await device.newPage();
       await page.goto(at.app);
-      await page.getByRole("button", { name: "打开导航" }).waitFor();
+      await page.getByRole("tab", { name: "写作" }).click();
       return page;
     },
   });

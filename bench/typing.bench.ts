@@ -4,6 +4,7 @@ import { findChromium } from "../tests/support/chromium";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";
 import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
+import { typeAndDelete } from "./type-and-delete";
 
 const LETTERS = 15;
 const ROUNDS = 40;
@@ -48,7 +49,7 @@ async function openEditor(browser: Browser, text: string, preview: Preview): Pro
 }
 
 function lookOfField(page: Page): Promise<string> {
-  return page.locator("textarea").evaluate((area) => {
+  return page.locator("textarea.writing-field").evaluate((area) => {
     const { font, letterSpacing, padding, overflow } = getComputedStyle(area);
     return `font: ${font}; letter-spacing: ${letterSpacing}; padding: ${padding};
       width: ${area.clientWidth}px; height: ${area.clientHeight}px; overflow: ${overflow};
@@ -81,33 +82,12 @@ async function openPlainField(
 }
 
 async function beginInTheMiddle(page: Page): Promise<void> {
-  const field = page.locator("textarea");
+  const field = page.locator("textarea").last();
   await field.click();
   await field.evaluate((area: HTMLTextAreaElement) => {
     area.setSelectionRange(area.value.length / 2, area.value.length / 2);
     area.scrollTop = area.scrollHeight / 2;
   });
-}
-
-/** Runs in the page. Measures from each key to its paint, with pauses as in real typing. */
-async function typeAndDelete(letters: number): Promise<number> {
-  const { port1, port2 } = new MessageChannel();
-  const field = document.activeElement;
-  let time = 0;
-  for (let at = 0; at < 2 * letters; at += 1) {
-    const [key, command] = at < letters ? ["a", "insertText"] : ["Backspace", "delete"];
-    const begun = performance.now();
-    field?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
-    document.execCommand(command, false, "夜");
-    field?.dispatchEvent(new KeyboardEvent("keyup", { key, bubbles: true }));
-    await new Promise((drawn) => {
-      port1.onmessage = drawn;
-      requestAnimationFrame(() => port2.postMessage(null)); // answered once the frame is done
-    });
-    time += performance.now() - begun;
-    await new Promise((rested) => setTimeout(rested, 10));
-  }
-  return time;
 }
 
 export default typing;

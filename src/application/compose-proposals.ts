@@ -35,6 +35,7 @@ export function composeProposals(storage: AppStorage) {
   const stager = new AgentProposalStager({
     storage: agent,
     reader,
+    revisions,
     queue: storage.queue,
     books,
     longProjects,

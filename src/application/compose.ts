@@ -1,6 +1,7 @@
 import type { Platform } from "@/platform/platform";
 import { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
 import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import { composeAgent } from "./compose-agent";
 import { composeModels } from "./compose-models";
 import { type AppStorage, composeStorage } from "./compose-storage";
 import { saveWhileAway } from "./saving/save-while-away";
@@ -50,7 +51,7 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     createToken,
     now: files.now,
   });
-  const { models, modelUsage } = composeModels(platform, storage);
+  const { keys, models, modelUsage } = composeModels(platform, storage);
   return {
     workspace,
     projects,
@@ -62,5 +63,6 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     preferencesJournal,
     models,
     modelUsage,
+    ...composeAgent(platform, storage, { keys, modelUsage }),
   };
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
+import { FIRST_IMPORT_DIGEST_FILE_NAME } from "@/storage/workspace/legacy/root-files";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import {
   type FaultPlan,
@@ -9,6 +10,7 @@ import {
   NO_FAULTS,
 } from "../../tests/support/faulty-device";
 import { doneValue } from "../../tests/support/outcome";
+import { storageOn, textsIn } from "../../tests/support/storage";
 import { appStorageOn } from "../../tests/support/workspace";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";
@@ -117,6 +119,22 @@ describe("text that was unsaved when the app left", () => {
     expect(await allTexts()).toContain("灯亮了");
   });
 
+  test("is not overwritten after a start that failed to read the journal", async () => {
+    vi.clearAllTimers();
+    device = device.restarted();
+    vi.spyOn(device.platform.notes, "read").mockImplementationOnce(() => {
+      throw new Error("The device failed.");
+    });
+    store = composeApp(device.platform);
+    await app().initialize();
+    expect(app().document).not.toBe("灯亮了");
+    await create("script", "剧本");
+    app().updateDocument("开场");
+    await app().flushPending();
+    await restart();
+    expect(await allTexts()).toEqual(expect.arrayContaining(["开场", "灯亮了"]));
+  });
+
   test("waits for the next start while its document cannot be read", async () => {
     await restart(failingReads(/long-books\/.*\.md/));
     await restart();
@@ -152,6 +170,33 @@ test.each<[string, FaultPlan]>([
   await type(`${app().document}新`);
   await restart(faults);
   expect(await allTexts()).toEqual([`${DEFAULT_DOCUMENT}新`]);
+});
+
+describe("the root text", () => {
+  const storedTexts = async () => Object.values(await textsIn(storageOn(device.platform).backend));
+
+  beforeEach(async () => {
+    await type("第一稿");
+    await restart();
+    await type("第一稿，改过");
+  });
+
+  test("leaves the disk with the work that it became", async () => {
+    doneValue(await app().deleteWorkspaceProject("book_legacy", "short"));
+    expect((await storedTexts()).join()).not.toContain("第一稿");
+  });
+
+  test.each<[string, () => Promise<unknown>]>([
+    ["the work cannot be read", () => restart(failingReads(WORK_CONVERSATION, 1))],
+    ["the work is deleted", () => app().deleteWorkspaceProject("book_legacy", "short")],
+  ])("that an earlier version changed after the import is kept when %s", async (_, discard) => {
+    const { backend } = storageOn(device.platform);
+    await backend.delete(FIRST_IMPORT_DIGEST_FILE_NAME);
+    await backend.write("document.md", "只在首页的字");
+    await discard();
+    await type("新的字");
+    expect(await storedTexts()).toContain("只在首页的字");
+  });
 });
 
 describe("a novel's index", () => {

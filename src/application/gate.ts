@@ -1,8 +1,8 @@
-import { toAppError } from "@/domain/core/app-error";
+import { type AppError, toAppError } from "@/domain/core/app-error";
 import { type Activity, isBlocked } from "./busy-flags";
 import { BUSY, failed, type Outcome } from "./outcome";
 import type { WorkspacePersistence } from "./saving/workspace-persistence";
-import type { StoreAccess } from "./state";
+import type { ObservableStore } from "./state";
 import type { WorkspaceReload } from "./workspace/reload";
 
 /**
@@ -11,7 +11,7 @@ import type { WorkspaceReload } from "./workspace/reload";
  */
 export class WorkspaceGate {
   constructor(
-    private readonly store: StoreAccess,
+    private readonly store: ObservableStore,
     private readonly persistence: WorkspacePersistence,
     /** Shows what is on disk after a change. */
     readonly reload: WorkspaceReload,
@@ -36,6 +36,86 @@ export class WorkspaceGate {
   /** Runs a task that writes nothing, and so may overlap with a change. */
   async read<T>(task: () => Promise<T>): Promise<Outcome<T>> {
     return isBlocked(this.store.get(), "read") ? BUSY : this.attempt(task);
+  }
+
+  /** Resolves when nothing blocks an activity any more. */
+  whenFree(activity: Activity): Promise<void> {
+    return new Promise((resolve) => {
+      if (!isBlocked(this.store.get(), activity)) return resolve();
+      const unsubscribe = this.store.subscribe((state) => {
+        if (isBlocked(state, activity)) return;
+        unsubscribe();
+        resolve();
+      });
+    });
+  }
+
+  /** The caller has checked that nothing blocks its run. */
+  beginRun(runId: string): void {
+    this.store.set({ activeRunId: runId, lastError: null });
+  }
+
+  endRun(): void {
+    this.endRewrite();
+    this.store.set({ activeRunId: null });
+  }
+
+  beginRewrite(): void {
+    this.store.set({
+      isSwitchingWorkspace: true,
+      conversationRewritePending: true,
+      lastError: null,
+    });
+  }
+
+  endRewrite(): void {
+    if (!this.store.get().conversationRewritePending) return;
+    this.store.set({ isSwitchingWorkspace: false, conversationRewritePending: false });
+  }
+
+  /** Marks one proposal or question as busy while the task runs. */
+  async whileReviewing<T>(
+    flag: "agentProposalActionIds" | "agentQuestionActionIds",
+    id: string,
+    task: () => Promise<T>,
+  ): Promise<T> {
+    const { get, set } = this.store;
+    set({ [flag]: [...get()[flag], id] });
+    try {
+      return await task();
+    } finally {
+      set({ [flag]: get()[flag].filter((other) => other !== id) });
+    }
+  }
+
+  /** Keeps out every other change, but not typing. */
+  async whileApplyingProposal<T>(task: () => Promise<T>): Promise<T> {
+    this.store.set({ isApplyingProposal: true });
+    try {
+      return await task();
+    } finally {
+      this.store.set({ isApplyingProposal: false });
+    }
+  }
+
+  /** Stops typing until a reload has shown the stored text, or another document. */
+  markOpenDocumentStale(): void {
+    this.store.set({ isOpenDocumentStale: true });
+  }
+
+  /** What is shown may differ from the disk: the start-up surface takes over and offers a reload. */
+  enterErrorPhase(): void {
+    this.store.set({ phase: "error" });
+  }
+
+  /** Shows why an action was not carried out. */
+  refuse(error: AppError): Outcome<never> {
+    this.store.set({ lastError: error });
+    return failed(error);
+  }
+
+  report(failure: unknown): Outcome<never> {
+    return this.refuse(toAppError(failure));
   }
 
   /** Saves the open document and its conversation, where they differ from the disk. */
@@ -70,9 +150,7 @@ export class WorkspaceGate {
     try {
       return { status: "done", value: await task() };
     } catch (failure) {
-      const error = toAppError(failure);
-      this.store.set({ lastError: error });
-      return failed(error);
+      return this.report(failure);
     }
   }
 }

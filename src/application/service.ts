@@ -1,3 +1,5 @@
+import type { WritingAgentServiceV1 } from "@/agent/writing/service";
+import type { AgentResourceStatePort, AgentStatePort } from "@/domain/agent/state-port";
 import type { ModelSettingsService } from "@/services/models/settings-service";
 import type { FileModelUsageLedger } from "@/storage/models/usage-ledger";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
@@ -7,6 +9,8 @@ import type { ProjectDocumentCoordinator } from "@/storage/workspace/project-doc
 import type { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
 import type { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import type { AgentQuestionService } from "./questions/service";
+import type { AgentExecutionHost } from "./runs/execution/host";
 import type { WorkspaceService } from "./workspace/service";
 
 /** The feature services behind the store. Each slice takes the few that it uses. */
@@ -24,4 +28,9 @@ export interface QuillmereService {
   readonly preferencesJournal: UnsavedPreferencesJournal;
   readonly models: ModelSettingsService;
   readonly modelUsage: FileModelUsageLedger;
+  readonly agent: Pick<WritingAgentServiceV1, "run" | "stop">;
+  readonly agentState: AgentStatePort;
+  readonly resourceState: AgentResourceStatePort;
+  readonly questions: AgentQuestionService;
+  readonly executionHost: AgentExecutionHost;
 }

@@ -5,6 +5,8 @@ import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { BusyFlags } from "./busy-flags";
 import type { ModelState, ModelUsageState } from "./models/state";
+import type { AgentCentralState } from "./proposals/state";
+import type { RunState } from "./runs/state";
 import type { CatalogViewState, SaveState, WorkspaceViewState } from "./workspace/view-state";
 
 /** Everything that screens show. Records in it are replaced, never changed in place. */
@@ -13,7 +15,9 @@ export interface AppState
     WorkspaceViewState,
     CatalogViewState,
     ModelState,
-    ModelUsageState {
+    ModelUsageState,
+    RunState,
+    AgentCentralState {
   /** The text of the open document. */
   readonly document: string;
   readonly saveState: SaveState;
@@ -31,4 +35,9 @@ export interface AppState
 export interface StoreAccess {
   get(): AppState;
   set(changes: Partial<AppState>): void;
+}
+
+export interface ObservableStore extends StoreAccess {
+  /** Reports every change; returns the function that unsubscribes. */
+  subscribe(listener: (state: AppState) => void): () => void;
 }

@@ -15,11 +15,14 @@ import {
   type ModelUsageActions,
 } from "./models/usage-actions";
 import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
+import { EMPTY_AGENT_CENTRAL_STATE } from "./proposals/state";
+import { type AgentActions, createAgentActions } from "./runs/agent-actions";
+import { EMPTY_RUN_STATE } from "./runs/state";
 import { createWorkspacePersistenceCoordinator } from "./saving/workspace-persistence";
 import type { QuillmereService } from "./service";
 import { createStartupActions, type StartupActions } from "./startup/actions";
 import type { MarkStartup } from "./startup/diagnostics";
-import type { AppState, StoreAccess } from "./state";
+import type { AppState, ObservableStore } from "./state";
 import { createWorkspaceActions, type WorkspaceActions } from "./workspace/actions";
 import { createWorkspaceReload } from "./workspace/reload";
 import { EMPTY_CATALOG_VIEW_STATE, EMPTY_WORKSPACE_VIEW_STATE } from "./workspace/view-state";
@@ -30,7 +33,8 @@ export type AppActions = StartupActions &
   ConversationActions &
   PreferenceActions &
   ModelActions &
-  ModelUsageActions;
+  ModelUsageActions &
+  AgentActions;
 
 export type AppStore = StoreApi<AppState & AppActions>;
 
@@ -45,21 +49,37 @@ interface AppStoreOptions {
 /** The one state that every screen reads, with the actions that change it. */
 export function createAppStore(options: AppStoreOptions): AppStore {
   const { service, clipboard, markStartup, createId, now } = options;
-  return createStore((setState, getState) => {
-    const store: StoreAccess = { get: getState, set: setState };
+  return createStore((setState, getState, { subscribe }) => {
+    const store: ObservableStore = { get: getState, set: setState, subscribe };
     const persistence = createWorkspacePersistenceCoordinator(store, service);
     const { documents, conversations } = persistence;
     const reload = createWorkspaceReload({ store, service, persistence });
     const gate = new WorkspaceGate(store, persistence, reload);
+    const { flushRunDeltas, ...agentActions } = createAgentActions({
+      store,
+      gate,
+      conversations,
+      service,
+      createId,
+      now,
+    });
+    const { loadAgentWorkspaceState } = agentActions;
     return {
       ...initialState(createId(), now()),
-      ...createStartupActions({ store, service, conversations, markStartup }),
-      ...createDocumentActions({ store, persistence }),
+      ...createStartupActions({
+        store,
+        service,
+        conversations,
+        markStartup,
+        loadAgentWorkspaceState,
+      }),
+      ...createDocumentActions({ store, persistence, flushRunDeltas }),
       ...createWorkspaceActions({ store, gate, service }),
       ...createConversationActions({ store, gate, conversations, clipboard, createId, now }),
       ...createPreferenceActions({ store, service, documents }),
       ...createModelActions({ store, gate, service, conversations, createId, now }),
       ...createModelUsageActions({ store, service }),
+      ...agentActions,
     };
   });
 }
@@ -77,6 +97,8 @@ function initialState(sessionId: string, now: string): AppState {
     modelSettings: DEFAULT_MODEL_SETTINGS,
     credentialConfiguredByModelId: {},
     ...EMPTY_MODEL_USAGE_STATE,
+    ...EMPTY_RUN_STATE,
+    ...EMPTY_AGENT_CENTRAL_STATE,
     preferences: DEFAULT_USER_PREFERENCES,
     lastError: null,
     recoveryWarnings: [],

@@ -1,5 +1,6 @@
+import { createHash } from "node:crypto";
 import { beforeEach, describe, expect, test } from "vitest";
-import type { DeviceFiles } from "@/platform/platform";
+import type { DeviceFiles, Digests } from "@/platform/platform";
 
 export interface DeviceUnderTest {
   readonly files: DeviceFiles;
@@ -155,6 +156,17 @@ export function testTransactionalFiles(device: string, start: StartDevice): void
       await expect(files.writeText("new/other.md", tooMuch)).rejects.toThrow();
       expect(await contentOf(files, "")).toEqual({ "chapter.md": "旧" });
     });
+  });
+}
+
+export function testDigests(device: string, start: () => Promise<Digests>): void {
+  test(`SHA-256 ${device} hashes exactly the given bytes, zeros included`, async () => {
+    const digests = await start();
+    const long = Uint8Array.from({ length: 100_000 }, (_, at) => at % 251);
+    for (const bytes of [new Uint8Array(), Uint8Array.of(97, 0, 98), long, long.subarray(7, 99)]) {
+      const expected = createHash("sha256").update(bytes).digest();
+      expect([...(await digests.sha256(bytes))]).toEqual([...expected]);
+    }
   });
 }
 

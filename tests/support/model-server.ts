@@ -41,8 +41,11 @@ export interface StreamedReply {
   readonly usage?: { input: number; output: number; cacheRead?: number } | null;
   /** By default "tool_calls" or "stop". */
   readonly finishReason?: string;
-  /** After the content, without a finish reason: the body ends, the line drops, or nothing comes. */
-  readonly cut?: "end" | "drop" | "hang";
+  /**
+   * After the content, without a finish reason: the body ends, it ends in the middle of an event,
+   * the line drops, or nothing comes.
+   */
+  readonly cut?: "end" | "mid-event" | "drop" | "hang";
   /** After the content, the rest waits for this. */
   readonly holdUntil?: Promise<unknown>;
   /** Characters in a delta, 8 by default, and the pause before each. */
@@ -150,6 +153,7 @@ async function streamReply(
   }
   await reply.holdUntil;
   if (reply.cut === "end") response.end();
+  if (reply.cut === "mid-event") response.end('data: {"choices":[{"delta":{"content":"断');
   if (reply.cut === "drop") response.destroy();
   if (reply.cut || response.destroyed) return;
 

@@ -1,6 +1,7 @@
 import { isBlocked } from "@/application/busy-flags";
 import type { WorkspaceGate } from "@/application/gate";
 import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
+import { EMPTY_RUN_STATE } from "@/application/runs/state";
 import type {
   ConversationPersistence,
   ConversationSaveItem,
@@ -72,6 +73,7 @@ export function createConversationActions({
         }
         throw failure;
       }
+      if (next.activeSessionId !== before.conversation.activeSessionId) set(EMPTY_RUN_STATE);
     });
   }
 
@@ -111,7 +113,7 @@ export function createConversationActions({
     },
 
     async retryConversationSave() {
-      if (isBlocked(get(), "conversation-change")) return BUSY;
+      if (isBlocked(get(), "conversation-save")) return BUSY;
       return conversations.flushConversation().then(
         () => DONE,
         (failure) => failed(toAppError(failure)),

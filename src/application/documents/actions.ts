@@ -1,4 +1,4 @@
-import { isBlocked } from "@/application/busy-flags";
+import { isBlocked, isOpenDocumentStale } from "@/application/busy-flags";
 import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
 import type { StoreAccess } from "@/application/state";
 import { workspaceSelectionIsReadOnly } from "@/application/workspace/document-selection";
@@ -15,11 +15,13 @@ export interface DocumentActions {
 interface DocumentActionsOptions {
   readonly store: StoreAccess;
   readonly persistence: WorkspacePersistence;
+  flushRunDeltas(): void;
 }
 
 export function createDocumentActions({
   store: { get, set },
   persistence: { documents, conversations, indexTimes },
+  flushRunDeltas,
 }: DocumentActionsOptions): DocumentActions {
   return {
     updateDocument(text) {
@@ -36,11 +38,13 @@ export function createDocumentActions({
     },
 
     async flushDocument() {
+      if (isOpenDocumentStale(get())) return; // it would be saved over the applied proposal
       await documents.flushDocument().catch(() => {}); // the save state shows it
     },
 
     async flushPending() {
       if (get().phase !== "ready") return;
+      flushRunDeltas();
       await Promise.allSettled([
         get().saveState !== "saved" && documents.journalAndFlush(),
         conversations.flushConversation(),

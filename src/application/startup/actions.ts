@@ -16,6 +16,8 @@ interface StartupActionsOptions {
   readonly service: Pick<QuillmereService, "workspace" | "models">;
   readonly conversations: ConversationPersistence;
   readonly markStartup: MarkStartup;
+  /** Shows its own failure, which does not fail the start. */
+  loadAgentWorkspaceState(): Promise<unknown>;
 }
 
 export function createStartupActions({
@@ -23,6 +25,7 @@ export function createStartupActions({
   service,
   conversations,
   markStartup,
+  loadAgentWorkspaceState,
 }: StartupActionsOptions): StartupActions {
   let opening: Promise<void> | null = null;
 
@@ -47,8 +50,11 @@ export function createStartupActions({
         preferences,
         phase: "ready",
         saveState: "saved",
+        isOpenDocumentStale: false,
       });
       markStartup("workspace-ready");
+      await loadAgentWorkspaceState();
+      markStartup("agent-ready");
     } catch (failure) {
       const error = wrapStorageError(failure, "本地工作区初始化失败，请重试。");
       set({ phase: "error", lastError: toAppError(error) });

@@ -1,5 +1,6 @@
 import type { WorkspaceGate } from "@/application/gate";
-import { DONE, failed, type Outcome } from "@/application/outcome";
+import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
+import { EMPTY_RUN_STATE } from "@/application/runs/state";
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import type {
@@ -107,7 +108,7 @@ export function createWorkspaceActions({
   gate,
   service: { workspace, documents, changes },
 }: WorkspaceActionsOptions): WorkspaceActions {
-  const { show, refreshWorkspace, refreshLongProject } = gate.reload;
+  const { show, refreshWorkspace, refreshLongProject, refreshWork } = gate.reload;
 
   /**
    * Runs a change that was planned on one revision of a novel. Saving the open chapter first may
@@ -126,10 +127,6 @@ export function createWorkspaceActions({
     });
   }
 
-  function refresh(projectId: string, workspaceType: WorkspaceType): Promise<void> {
-    return workspaceType === "long" ? refreshLongProject(projectId) : refreshWorkspace();
-  }
-
   /**
    * Changes a work and reloads it. It reloads after a failure too: the change may have reached the
    * disk all the same, and the open document may be gone or hold another text.
@@ -142,6 +139,7 @@ export function createWorkspaceActions({
     try {
       const result = await mutate();
       await reload();
+      set(EMPTY_RUN_STATE);
       return result;
     } catch (failure) {
       await reloadAfterFailure();
@@ -153,7 +151,7 @@ export function createWorkspaceActions({
   function orErrorPhase(read: () => Promise<void>): () => Promise<void> {
     return () =>
       read().catch((unreadable) => {
-        set({ phase: "error" });
+        gate.enterErrorPhase();
         throw unreadable;
       });
   }
@@ -182,8 +180,9 @@ export function createWorkspaceActions({
       });
     },
 
-    reorderWorkspaceDocuments: (projectId, workspaceType, request) =>
-      gate.change(async () => {
+    async reorderWorkspaceDocuments(projectId, workspaceType, request) {
+      if (get().agentResourceState.phase === "saving") return BUSY;
+      return gate.change(async () => {
         if (workspaceType === "long") {
           const { revision } = await changes.loadLongStructure(projectId);
           const mutation = { type: "reorder-chapters", ...request } as const;
@@ -200,11 +199,12 @@ export function createWorkspaceActions({
             refreshWorkspace,
           );
         }
-      }),
+      });
+    },
 
     renameWorkspaceProject: (projectId, workspaceType, title) =>
       gate.change(async () => {
-        const reload = () => refresh(projectId, workspaceType);
+        const reload = () => refreshWork(projectId, workspaceType);
         await changeWork(
           () => workspace.renameWorkspaceProject(projectId, workspaceType, title),
           reload,

@@ -1,6 +1,8 @@
+import { EMPTY_RUN_STATE } from "@/application/runs/state";
 import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { withAvailableSelectedModel } from "@/domain/models/available-model";
 import { sameWorkspaceDocument } from "./document-selection";
 import {
@@ -19,13 +21,20 @@ export interface WorkspaceReload {
   refreshWorkspace(): Promise<void>;
   /** Reads one novel again, and everything only when that is not enough. */
   refreshLongProject(projectId: string): Promise<void>;
+  /** Reads as little as it takes to show one changed work. */
+  refreshWork(projectId: string, workspaceType: WorkspaceType): Promise<void>;
+  /** Reads only the open text, and so may run beside a streaming reply. Fails when it is gone. */
+  refreshOpenDocument(): Promise<void>;
 }
 
 interface WorkspaceReloadOptions {
   readonly store: StoreAccess;
-  readonly service: Pick<QuillmereService, "workspace" | "projects">;
+  readonly service: Pick<QuillmereService, "workspace" | "projects" | "documents">;
   readonly persistence: WorkspacePersistence;
 }
+
+/** Goes with every text that was just read. */
+const FROM_DISK = { saveState: "saved", isOpenDocumentStale: false } as const;
 
 export function createWorkspaceReload({
   store: { get, set },
@@ -37,7 +46,7 @@ export function createWorkspaceReload({
     conversations.acceptLoadedConversation({ projectId, conversation: opened.conversation });
     const conversation = withAvailableSelectedModel(opened.conversation, get().modelSettings);
     const workspaceTrees = withUnreadTrees(opened, get());
-    set({ ...opened, workspaceTrees, conversation, saveState: "saved", ...kept });
+    set({ ...opened, ...FROM_DISK, workspaceTrees, conversation, ...kept });
     if (conversation !== opened.conversation) {
       conversations.persistConversationNow().catch(() => {}); // its save state shows the failure
     }
@@ -80,12 +89,30 @@ export function createWorkspaceReload({
     if (!reload.document) return refreshWorkspace();
 
     const { selection, content } = reload.document;
-    if (!wasEdited(before, now)) set({ ...merged, activeDocument: selection, document: content });
-    else if (sameWorkspaceDocument(selection, open)) set({ ...merged, activeDocument: selection });
-    else await refreshWorkspace();
+    if (!wasEdited(before, now)) {
+      set({ ...merged, ...FROM_DISK, activeDocument: selection, document: content });
+    } else if (sameWorkspaceDocument(selection, open)) {
+      set({ ...merged, activeDocument: selection });
+    } else {
+      await refreshWorkspace();
+    }
   }
 
-  return { show, refreshWorkspace, refreshLongProject };
+  async function refreshOpenDocument(): Promise<void> {
+    const before = get();
+    if (before.activeDocument === null) return;
+    const { content } = await service.documents.read(before.activeDocument);
+    if (!wasEdited(before, get())) set({ ...FROM_DISK, document: content });
+  }
+
+  return {
+    show: (opened) => show(opened, EMPTY_RUN_STATE),
+    refreshWorkspace,
+    refreshLongProject,
+    refreshWork: (projectId, workspaceType) =>
+      workspaceType === "long" ? refreshLongProject(projectId) : refreshWorkspace(),
+    refreshOpenDocument,
+  };
 }
 
 /** A work that is still registered but could not be read stays in the drawer as it was. */

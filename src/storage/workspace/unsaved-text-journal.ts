@@ -51,6 +51,8 @@ export class UnsavedTextJournal {
   private readonly note: JournaledRecord<readonly JournalEntry[]>;
   /** Entries that this start failed to save. The journal is their only copy, so they stay in it. */
   private postponed: readonly JournalEntry[] = [];
+  /** The start found no entries. Its read may have failed, so the first write looks again. */
+  private mayHaveMissedEntries = false;
 
   constructor(private readonly options: UnsavedTextJournalOptions) {
     this.note = new JournaledRecord<readonly JournalEntry[]>(
@@ -61,6 +63,8 @@ export class UnsavedTextJournal {
   }
 
   keep({ selection, content }: UnsavedText, replaces: readonly string[]): void {
+    if (this.mayHaveMissedEntries) this.postponed = this.note.read() ?? this.postponed;
+    this.mayHaveMissedEntries = false;
     this.note.keep([{ selection, content, replaces }, ...this.postponed]);
   }
 
@@ -72,6 +76,7 @@ export class UnsavedTextJournal {
   /** Saves each entry into its own document, or into a file of its own if that has changed since. */
   async recover(): Promise<TextRecovery> {
     const entries = this.note.read();
+    this.mayHaveMissedEntries = entries === null;
     if (entries === null) return { hadEntries: false, warnings: [] };
     const warnings = new Set<string>();
     const postponed: JournalEntry[] = [];

@@ -22,7 +22,11 @@ import {
   readNextImportId,
   shouldImportLegacyWorkspace,
 } from "./import";
-import { DOCUMENT_FILE_NAME, FIRST_IMPORT_DIGEST_FILE_NAME, NEXT_IMPORT_FILE_NAME } from "./root-files";
+import {
+  DOCUMENT_FILE_NAME,
+  FIRST_IMPORT_DIGEST_FILE_NAME,
+  NEXT_IMPORT_FILE_NAME,
+} from "./root-files";
 import type { FileWorkspaceRepository, LegacyWorkspace } from "./workspace";
 
 export interface RootContentOptions {

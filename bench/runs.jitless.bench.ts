@@ -1,0 +1,104 @@
+import { composeApp } from "@/application/compose";
+import type { AppStore } from "@/application/store";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { memoryPlatform } from "@/platform/memory/platform";
+import type { Platform } from "@/platform/platform";
+import { modelConfig } from "../tests/support/models";
+import { composeWith, type EventBody, scriptedAgent } from "../tests/support/scripted-agent";
+import type { Bench } from "./run";
+import { largeNovel } from "./saved-rename";
+
+/** 50 ms of a fast model: 10 deltas of 4 characters. */
+const DELTAS_PER_BATCH = 10;
+const DELTA = "雨一直下";
+const MEASURED_BATCHES = 50;
+
+/** A reply must stream as lightly at the end of a long chat as at the start of a new one. */
+const runs: Bench = async (compare) => {
+  await compare({
+    what: "the store takes 50 batches of a reply",
+    ours: ["last of 100,000, 2,000 messages", await lastBatches(2000, 100_000)],
+    beside: ["first, empty chat", await lastBatches(0, 2000)],
+    rounds: 15,
+  });
+  const { device, savedRename } = await largeNovel();
+  await compare({
+    what: "from a prompt to its first request, 3,000 chapters",
+    ours: ["sendPrompt", await firstRequest(device)],
+    beside: ["saved rename", savedRename],
+  });
+};
+
+async function firstRequest(device: Platform) {
+  let requestedAt = 0;
+  const app = composeApp({
+    ...device,
+    async fetch() {
+      requestedAt = performance.now();
+      return { status: 401, statusText: "", headers: new Headers(), body: null };
+    },
+  });
+  await withModel(app);
+  return async () => {
+    // The baseline has renamed a chapter past this store, which must not pay for reading that.
+    await app.getState().loadWorkspaceLongStructure(`${app.getState().activeDocument?.projectId}`);
+    const begun = performance.now();
+    await app.getState().sendPrompt("写吧");
+    if (requestedAt < begun) throw new Error(app.getState().lastError?.message);
+    return requestedAt - begun;
+  };
+}
+
+async function withModel(app: AppStore): Promise<void> {
+  await app.getState().initialize();
+  await app.getState().saveModel(modelConfig("model"), "key");
+}
+
+/** Streams a reply through the real store, and gives the time of its last batches. */
+async function lastBatches(messageCount: number, replyLength: number) {
+  let elapsed = 0;
+  function* script(): Iterable<EventBody> {
+    const measured = MEASURED_BATCHES * DELTAS_PER_BATCH * DELTA.length;
+    yield* batch([DELTA.repeat((replyLength - measured) / DELTA.length)]);
+    const begun = performance.now();
+    for (let count = 0; count < MEASURED_BATCHES; count += 1) {
+      yield* batch(Array(DELTAS_PER_BATCH).fill(DELTA));
+    }
+    elapsed = performance.now() - begun;
+    yield { type: "run-end", status: "completed", message: "" };
+  }
+  const compose = composeWith(() => ({ agent: scriptedAgent(script) }));
+  return async () => {
+    const app = await withChat(compose(memoryPlatform()), messageCount);
+    const outcome = await app.getState().sendPrompt("写吧");
+    if (outcome.status !== "done") throw new Error(JSON.stringify(outcome));
+    return elapsed;
+  };
+}
+
+/** An event that changes nothing ends the batch, in place of its timer. */
+function* batch(deltas: readonly string[]): Iterable<EventBody> {
+  for (const delta of deltas) yield { type: "text-delta", delta };
+  yield { type: "context-usage", contextTokens: 1 };
+}
+
+async function withChat(app: AppStore, messageCount: number): Promise<AppStore> {
+  await withModel(app);
+  await app.getState().createWorkspace({ workspaceType: "short", title: "雨夜" });
+  const messages = Array.from(
+    { length: messageCount },
+    (_, at): ChatMessage => ({
+      id: `message_${at}`,
+      runId: `run_${at >> 1}`,
+      role: at % 2 === 0 ? "user" : "assistant",
+      content: DELTA.repeat(25),
+      status: "complete",
+      createdAt: "2026-01-01T00:00:00.000Z",
+      proposalIds: [],
+    }),
+  );
+  app.setState({ conversation: { ...app.getState().conversation, messages } });
+  return app;
+}
+
+export default runs;

@@ -1,0 +1,37 @@
+import { WritingAgentServiceV1 } from "@/agent/writing/service";
+import { createKilnMobileAgentSession } from "@/agent/writing/session/session";
+import type { Platform } from "@/platform/platform";
+import type { composeModels } from "./compose-models";
+import { composeProposals } from "./compose-proposals";
+import type { AppStorage } from "./compose-storage";
+import { AgentQuestionService } from "./questions/service";
+import { createHeadlessExecutionHost } from "./runs/execution/headless-host";
+import { type AgentExecutionHost, createForegroundExecutionHost } from "./runs/execution/host";
+
+/** Builds the writing agent over the works and the configured models. */
+export function composeAgent(
+  platform: Platform,
+  storage: AppStorage,
+  { keys, modelUsage }: Pick<ReturnType<typeof composeModels>, "keys" | "modelUsage">,
+) {
+  const { agentState, resourceState, workspacePort } = composeProposals(storage);
+  const session = createKilnMobileAgentSession(keys, { platform, usage: modelUsage });
+  const agent = new WritingAgentServiceV1(session, {
+    workspacePort,
+    agentStatePort: agentState,
+    clock: platform.clock,
+  });
+  return {
+    agent,
+    agentState,
+    resourceState,
+    questions: new AgentQuestionService(agentState, agent),
+    executionHost: createPlatformAgentExecutionHost(platform),
+  };
+}
+
+function createPlatformAgentExecutionHost({ backgroundExecution }: Platform): AgentExecutionHost {
+  return backgroundExecution
+    ? createHeadlessExecutionHost(backgroundExecution)
+    : createForegroundExecutionHost();
+}
