@@ -1,5 +1,17 @@
 import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { type AgentMessage, toolCallsOf } from "./messages";
+
+/** Stored events and proposals take 512 characters, and a subagent puts its own id in front. */
+const LOCAL_ID_MAX_LENGTH = 256;
+
+/**
+ * The id under which tools and events know a call. Some gateways carry a signature in the id and
+ * need it back unchanged, so an overlong one is replaced here and not in the transcript.
+ */
+export function localToolCallId(id: string): string {
+  return id.length <= LOCAL_ID_MAX_LENGTH ? id : `call_${sha256Hex(utf8Encode(id))}`;
+}
 
 /**
  * Some providers number the calls of each reply from 0, while proposals, questions and the ids of

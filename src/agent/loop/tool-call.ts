@@ -2,6 +2,7 @@ import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/mess
 import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
 import type { AgentContext, Awaitable, ToolCallHooks } from "./config";
 import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
+import { localToolCallId } from "./tool-call-ids";
 
 export interface ToolCallOptions extends ToolCallHooks {
   readonly assistantMessage: AssistantMessage;
@@ -83,7 +84,7 @@ async function executePreparedToolCall(
   const startedAt = performance.now();
   let outcome: ToolCallOutcome;
   try {
-    const result = await tool.execute(toolCall.id, args, signal, report);
+    const result = await tool.execute(localToolCallId(toolCall.id), args, signal, report);
     outcome = { toolCall, result, isError: result.isError === true };
   } catch (failure) {
     outcome = failedOutcome(toolCall, failure);

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
+import { settingsForSelectedModel } from "@/domain/agent/run-settings";
 import { WRITING_AGENT_TOOL_NAMES } from "@/domain/agent/tool-names";
 import { defaultBookWritingContext } from "@/domain/books/writing-contexts";
 import { modelConfig } from "../../../tests/support/models";
 import { runRequest, runtimeContext } from "../../../tests/support/runtime-contexts";
-import { resolveRunSettings, WritingAgentContextBuilderV1 } from "./context-builder";
+import { WritingAgentContextBuilderV1 } from "./context-builder";
 
 function builder({ agentsMd = "多写动作。", longV2Complete = true } = {}) {
   return new WritingAgentContextBuilderV1({
@@ -62,7 +63,7 @@ test.each([
     defaultThinkingLevel: "high",
     temperatureOptions: [0, 0.8, 1.2],
   });
-  expect(resolveRunSettings({ model, runSettings })).toEqual({
+  expect(settingsForSelectedModel(model, runSettings)).toEqual({
     approvalMode: "request-approval",
     thinkingLevel: level,
     temperature: heat,

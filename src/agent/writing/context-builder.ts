@@ -1,5 +1,6 @@
 import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
-import type { AgentRunSettings, WritingAgentRunRequest } from "@/domain/agent/run-request";
+import type { WritingAgentRunRequest } from "@/domain/agent/run-request";
+import { settingsForSelectedModel } from "@/domain/agent/run-settings";
 import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
 import type { WritingAgentToolName } from "@/domain/agent/tool-names";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
@@ -39,7 +40,7 @@ export class WritingAgentContextBuilderV1 {
     const { runtimeContext, toolNames, diagnostics, userMessage } = workspace
       ? await this.loadWork(request, workspace)
       : withoutWork(request);
-    const runSettings = resolveRunSettings(request);
+    const runSettings = settingsForSelectedModel(request.model, request.runSettings);
     const bookRuntime = bookRuntimeFromContext(runtimeContext);
     const needsDocument = toolNames.length === 0 && workspace?.workspaceType !== "long";
     return {
@@ -127,22 +128,6 @@ function resolveAgentsMd(
   return {
     content: defaultBookWritingContext(workspaceType),
     diagnostics: ["作品写作方法缺失，本轮使用内置方法且不会自动覆盖 AGENTS.md。"],
-  };
-}
-
-/** The requested settings, as far as the model offers them. */
-export function resolveRunSettings({
-  model,
-  runSettings = {},
-}: Pick<WritingAgentRunRequest, "model" | "runSettings">): AgentRunSettings {
-  const level = ["off", ...model.thinkingLevelOptions].find(
-    (option) => option === runSettings.thinkingLevel,
-  );
-  const temperature = model.temperatureOptions.find((option) => option === runSettings.temperature);
-  return {
-    approvalMode: runSettings.approvalMode === "auto" ? "auto" : "request-approval",
-    thinkingLevel: model.reasoning ? (level ?? model.defaultThinkingLevel) : "off",
-    temperature: temperature ?? model.temperatureOptions[1],
   };
 }
 

@@ -69,6 +69,12 @@ export function pendingAgentQuestionForProject(
   return newestPending(state, (question) => question.projectId === projectId);
 }
 
+export function settledAgentQuestionIds(state: AgentQuestionState): readonly string[] {
+  return state.orderedQuestionIds.filter(
+    (id) => state.requestsById[id]?.question.status !== "pending",
+  );
+}
+
 export function replaceProjectAgentQuestions(
   state: AgentQuestionState,
   projectId: string,

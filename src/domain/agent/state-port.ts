@@ -35,6 +35,8 @@ export type QuestionCancelReason = "user-cancelled" | "stopped" | "unrecoverable
 export interface AgentWorkspaceScope {
   readonly proposalIds: readonly string[];
   readonly assistantMessageIds: readonly string[];
+  /** The questions that the caller knows to be settled. They are left out. */
+  readonly settledQuestionIds?: readonly string[];
 }
 
 export interface AgentWorkspaceState {

@@ -3,6 +3,7 @@ import type { BookProjectManifest } from "@/domain/books/manifest";
 import { isRecord } from "@/domain/core/is-record";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { ProposalBatches } from "./applying/removed-texts";
 import { longProposalIndexViews } from "./batches/durable-batch";
 import type { LongTarget } from "./batches/novel-targets";
 import type { BookTarget } from "./book-batch";
@@ -13,7 +14,7 @@ import type { AgentProposal } from "./proposal";
 
 /** The document that a target names after the proposal, or before it when it is deleted. */
 export function agentProposalDocumentId(
-  { bookOperationBatch: book, longOperationBatch: long }: AgentProposal,
+  { bookOperationBatch: book, longOperationBatch: long }: ProposalBatches,
   target: WritingAgentTarget,
 ): string | undefined {
   if (target.workspaceType === "long") {

@@ -142,10 +142,16 @@ export function removeAgentProposal(state: AgentProposalState, id: string): Agen
   return { ...state, orderedProposalIds, proposalsById, reservationsByProposalId };
 }
 
+/** The fields that tie a message to its proposals. None of them changes with streamed text. */
+export interface ProposingMessage extends Pick<ChatMessage, "id" | "role" | "proposalIds"> {
+  readonly runId?: ChatMessage["runId"] | undefined;
+  readonly generationTarget?: ChatMessage["generationTarget"] | undefined;
+}
+
 /** The proposals that a reply references, then those of its run that it does not reference yet. */
 export function agentProposalsForMessage(
   state: AgentProposalState,
-  message: ChatMessage,
+  message: ProposingMessage,
 ): { readonly proposals: readonly AgentProposal[]; readonly missingReferenceCount: number } {
   const matches = (proposal: AgentProposal) => proposalMatchesMessage(proposal, message);
   const isMissing = (id: string) => {
@@ -160,7 +166,10 @@ export function agentProposalsForMessage(
   };
 }
 
-export function proposalMatchesMessage(proposal: AgentProposal, message: ChatMessage): boolean {
+export function proposalMatchesMessage(
+  proposal: AgentProposal,
+  message: ProposingMessage,
+): boolean {
   return (
     message.role === "assistant" &&
     proposal.assistantMessageId === message.id &&

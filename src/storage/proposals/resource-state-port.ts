@@ -11,11 +11,12 @@ import {
   resourceLibraryBindingsFromState,
 } from "@/domain/catalog/resource-bindings";
 import type { AgentResourceDirectoryResult } from "@/domain/catalog/resource-descriptors";
+import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import { areDistinct } from "@/domain/core/distinct";
 import { parse } from "@/domain/core/schema";
 import type { ProjectIdentity } from "@/storage/workspace/ports";
 import type { AgentResourceStorage, LinkedLibraries } from "./resources/bindings";
-import type { AgentCatalogReader } from "./resources/catalog-reader";
+import { type AgentCatalogReader, LibraryNotFoundError } from "./resources/catalog-reader";
 import type { AgentResourceGateway, ResourceDescription } from "./resources/gateway";
 
 export interface AgentResourceStateOptions {
@@ -52,10 +53,20 @@ export class AgentResourceStateAdapter implements AgentResourceStatePort {
       const library = await this.options.catalog
         .describeLibrary(domain, libraryId)
         .catch((cause) => {
-          throw new Error("[library-not-found] 绑定的素材库或技能库不存在。", { cause });
+          if (!(cause instanceof LibraryNotFoundError)) {
+            throw wrapStorageError(cause, "素材库或技能库暂时无法读取，请稍后重试。");
+          }
+          throw new QuillmereError(
+            "configuration",
+            "[library-not-found] 绑定的素材库或技能库不存在。",
+            { cause },
+          );
         });
       if (domain === "skill" && library.libraryKind !== kind) {
-        throw new Error("[library-kind-mismatch] 库的实际 kind 与显式绑定 kind 不一致。");
+        throw new QuillmereError(
+          "configuration",
+          "[library-kind-mismatch] 库的实际 kind 与显式绑定 kind 不一致。",
+        );
       }
     }
   }
@@ -77,7 +88,10 @@ export class AgentResourceStateAdapter implements AgentResourceStatePort {
 
 function assertUniqueLibraryBindings(chosen: readonly AgentResourceLibraryBinding[]): void {
   if (areDistinct(chosen.map(({ domain, libraryId }) => `${domain}:${libraryId}`))) return;
-  throw new Error("[duplicate-library-binding] 同一库只能显式绑定到一个 kind。");
+  throw new QuillmereError(
+    "configuration",
+    "[duplicate-library-binding] 同一库只能显式绑定到一个 kind。",
+  );
 }
 
 function bindingValues(chosen: readonly AgentResourceLibraryBinding[]): LinkedLibraries {

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import type { AgentQuestion } from "@/domain/agent/questions";
 import { serializeJson } from "@/domain/core/json-text";
 import { longWorldbuildingItemContentPath } from "@/domain/novels/long-layout";
+import { currentLongProposalBatch } from "@/domain/proposals/applying/rebase";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { FaultyDevice, FULL_DISK, NO_FAULTS } from "../../../tests/support/faulty-device";
 import { openedDocument } from "../../../tests/support/novel-storage";
@@ -209,6 +210,25 @@ describe("in a novel", () => {
     await store.files.writer.write(path, renamed);
     await expect(undo(applied)).rejects.toThrow(CHANGED_SINCE);
     expect(await store.files.backend.read(path)).toBe(renamed);
+  });
+
+  test("an old proposal with two whole indexes is rewritten, unless the work is locked", async () => {
+    const edit = { chapter: 6, before: body(6).documentId, after: "第六章" };
+    const proposal = await stage(chapterProposal("proposal_1", smallNovel(), edit));
+    const batch = proposal.longOperationBatch ?? expect.unreachable();
+    const longOperationBatch = currentLongProposalBatch(batch, smallNovel(), STAGED_AT);
+    const { backend } = store.files;
+    const path = `${SMALL_NOVEL_ROOT}/agent/proposals/proposal_1.json`;
+    const old = serializeJson({ ...proposal, longOperationBatch });
+    await backend.write(path, old);
+
+    store.agent.locks.lockProject(NOVEL);
+    expect((await store.agent.proposals.select("long", NOVEL)).proposals).toEqual([proposal]);
+    expect(await backend.read(path)).toBe(old);
+    await store.workspace.reload();
+    await store.agentState.loadWorkspaceState(NOVEL);
+    expect(await backend.read(path)).toBe(serializeJson(proposal));
+    expect((await approve(proposal)).status).toBe("applied");
   });
 
   test("a delete of something that has changed since is a conflict", async () => {

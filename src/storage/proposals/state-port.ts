@@ -6,6 +6,7 @@ import type {
   QuestionCancelReason,
 } from "@/domain/agent/state-port";
 import { QuillmereError } from "@/domain/core/app-error";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import {
   type AgentProposal,
@@ -26,6 +27,7 @@ import { buildUndoIntent } from "./transactions/undo-intent";
 
 export interface AgentStateOptions extends IntentBuilderOptions {
   readonly storage: AgentStorageFacade;
+  openDocument(): Promise<WorkspaceDocumentSelection | null>;
   listProjects(): Promise<readonly ProjectIdentity[]>;
   loadProject(projectId: string): Promise<ProjectIdentity>;
 }
@@ -43,11 +45,12 @@ export class AgentStatePortAdapter implements AgentStatePort {
     scope?: AgentWorkspaceScope,
   ): Promise<AgentWorkspaceState> {
     const project = await this.options.loadProject(projectId);
+    const settled = new Set(scope?.settledQuestionIds);
     const [{ proposals }, questions] = await Promise.all([
       scope
         ? this.scopedProposals(project, scope)
         : this.storage.reconcileProposals(project.workspaceType, projectId),
-      this.storage.questions.list(project.workspaceType, projectId),
+      this.storage.questions.list(project.workspaceType, projectId, (id) => !settled.has(id)),
     ]);
     return { projectId, proposals, questions };
   }
@@ -145,29 +148,39 @@ export class AgentStatePortAdapter implements AgentStatePort {
   }
 
   private async findProposal({ proposalId, proposalRevision }: AgentProposalReservation) {
-    const found: AgentProposal[] = [];
-    for (const { id, workspaceType } of await this.options.listProjects()) {
+    const found = await this.search(async ({ id, workspaceType }) => {
       // Every work but one lacks the file.
       const stored = await this.storage.proposals
         .load(workspaceType, id, proposalId)
         .catch(() => null);
-      if (stored?.revision === proposalRevision) found.push(stored);
-    }
+      return stored?.revision === proposalRevision ? [stored] : [];
+    });
     return onlyOne(found, "提案 reservation 不存在、已变化或不唯一。");
   }
 
   private async findQuestion(questionId: string): Promise<AgentQuestion> {
-    const found: AgentQuestion[] = [];
-    for (const { id, workspaceType } of await this.options.listProjects()) {
-      const questions = await this.storage.questions.list(workspaceType, id);
-      found.push(...questions.filter((question) => question.id === questionId));
-    }
+    const found = await this.search(({ id, workspaceType }) =>
+      this.storage.questions.list(workspaceType, id, (other) => other === questionId),
+    );
     return onlyOne(found, "问题不存在或跨作品不唯一。");
+  }
+
+  /**
+   * Looks in the open work first: listing the works opens every novel's index, and a work that is
+   * locked must not keep the author from answering in another.
+   */
+  private async search<T>(lookIn: (work: ProjectIdentity) => Promise<readonly T[]>): Promise<T[]> {
+    const open = await this.options.openDocument();
+    const own = open ? await lookIn({ id: open.projectId, workspaceType: open.workspaceType }) : [];
+    const found = [...own];
+    if (found.length > 0) return found;
+    for (const work of await this.options.listProjects()) found.push(...(await lookIn(work)));
+    return found;
   }
 }
 
 function onlyOne<T>([first, second]: readonly T[], refusal: string): T {
-  if (first === undefined || second !== undefined) throw new Error(refusal);
+  if (first === undefined || second !== undefined) throw new QuillmereError("busy", refusal);
   return first;
 }
 

@@ -54,6 +54,20 @@ describe("a run's context", () => {
     });
   });
 
+  test("names the overview of a character list by the id that the tools accept", async () => {
+    const { storage, port, bookContext } = await smallWorks();
+    const toList = { type: "set-format", format: "list" } as const;
+    await storage.books.mutateCharacterStructure("short", "book_small", 7, toList);
+    const { activeTarget, directory } = await bookContext("doc_characters");
+    expect(activeTarget).toMatchObject({ kind: "character_overview", id: "character_design" });
+    expect(directory).toMatchObject({
+      characterFormat: "list",
+      characters: [{ title: "人物设定" }],
+    });
+    const read = activeTarget && (await port.read(...BOOK, activeTarget, false, signal));
+    expect(read?.title).toBe("人物概览");
+  });
+
   test("counts AGENTS.md in code points, and does without one", async () => {
     const { port, bookContext, write } = await smallWorks();
     const diagnostics = async () => (await port.capabilities(...BOOK)).diagnostics;

@@ -1,9 +1,11 @@
-import { longRecordMetadata } from "@/domain/agent/reads/long";
+import { longRecordMetadata, missingLongDocument } from "@/domain/agent/reads/long";
 import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
 import type { AgentReadResult, AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
+import { findLongObject } from "@/domain/novels/index-records/objects";
 import { longCharacterMetadataLines } from "@/domain/novels/index-records/public-meta";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
+import { locateLongTarget } from "@/domain/proposals/planning/long/locations";
 import { whileRunning } from "./assert-running";
 import type { AgentWork, StagedChanges } from "./staged-changes";
 import { readWholeDraft, renderDraftDirectory, type StagedDraft } from "./staged-draft";
@@ -106,9 +108,22 @@ export class WorkView {
         metadataLines: longRecordMetadata(candidate, target),
       };
     }
-    if (state.kind === "stored") return undefined;
+    if (state.kind === "stored") {
+      await this.assertCandidateHasFile(target);
+      return undefined;
+    }
     const diagnostic = `读取的是同轮未落盘提案 ${state.proposalId} 的候选内容。`;
     return unsavedText(target, state.write.title, state.write.finalContent, [diagnostic]);
+  }
+
+  /** The stored work would answer that a chapter or character of this run doesn't exist. */
+  private async assertCandidateHasFile(target: WritingAgentTarget): Promise<void> {
+    if (target.workspaceType !== "long") return;
+    if (target.kind !== "chapter" && target.kind !== "character") return;
+    const candidate = await this.changes.longCandidate();
+    if (!candidate || !findLongObject(candidate, target.kind, target.id)) return;
+    const { kind } = locateLongTarget(candidate, target);
+    if (kind === "unsupported") throw missingLongDocument(target);
   }
 
   private async readStored(

@@ -19,7 +19,7 @@ export function writeApprovalBoundary(mode: WriteApprovalMode): string {
 const AUTO_SAVE_BOUNDARY =
   "【写入审批方式：自动保存】写入工具形成的提案由 App 自动保存，用户不需要逐条批准。" +
   "写入工具成功返回，即表示提案已提交、这一步已完成：请立即继续后续步骤，不要等待保存确认，不要重复提交，也不要把已提交的修改说成尚未完成或请用户批准。" +
-  "带有级联影响或风险发生变化的修改，仍会转交用户确认。" +
+  "删除，以及带有级联影响或风险发生变化的修改，仍会转交用户确认；确认之前不要说成已经生效。" +
   `保存失败、发生冲突或被拒绝的修改，会在下一条用户消息之前的${PROPOSAL_SETTLEMENTS_HEADING}中告知；没有这类报告即表示已经保存。`;
 
 const USER_APPROVAL_BOUNDARY =

@@ -125,7 +125,7 @@ function chapterLine(card: ChapterWindowEntry, volume: Volume | undefined): stri
       `${card.bookPosition}. ${quotedEntry(card)}`,
       `分卷=${volume ? volumeLabel(volume) : (card.volumeId ?? "未关联")}`,
       `卷内顺序=${card.narrativeOrder}`,
-      `主剧情点=${arc ? quotedEntry(arc) : "未关联"}`,
+      `主剧情点=${arc ? quotedEntry(arc) : (card.primaryArcId ?? "未关联")}`,
       `正文=${card.bodyStatus === "written" ? "已写" : "空白"}`,
       card.active && "当前章=是",
     ],

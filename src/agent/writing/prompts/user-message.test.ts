@@ -55,6 +55,15 @@ describe("a novel's message", () => {
     );
   });
 
+  test("names a chapter's arc by its id when the volume has too many arcs to list it", () => {
+    const listed = longDirectory();
+    const volumes = listed.volumes.map((volume) => ({ ...volume, arcs: [], omittedCount: 1 }));
+    const context = runtimeContext("long", { directory: { ...listed, volumes } });
+    expect(renderWritingAgentUserMessage(context, "写")).toMatch(
+      /第1章.*主剧情点=arc_1；.*\n.*第2章.*主剧情点=未关联；/,
+    );
+  });
+
   test.each([
     [longDirectory([4, 5, 6, 7, 8], 7), /第 4-8 张.*之前省略 3 张，之后省略 12 张/],
     [longDirectory([1, 2, 3, 19, 20]), /当前未选中章卡.*中间省略 15 张/],

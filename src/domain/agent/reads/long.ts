@@ -23,6 +23,21 @@ export function renderLongReadResponse(
   ].join("\n");
 }
 
+/** Refuses a document that an existing object lacks. A continuity file can still be created. */
+export function missingLongDocument(target: WritingAgentTarget): Error {
+  return new Error(`当前长篇持久化版本尚不支持该目标，不能伪造读取结果。${fileAdvice(target)}`);
+}
+
+function fileAdvice(target: WritingAgentTarget): string {
+  if (target.kind === "chapter" && target.document === "world_reveals") {
+    return `本章还没有世界观揭露文件；需要写入时，用 create（kind=continuity_world_reveals，meta.chapter_card_id=${target.id}）新建。`;
+  }
+  if (target.workspaceType !== "long" || target.kind !== "character") return "";
+  return target.chapterId
+    ? `本章还没有该人物的连续性文件；需要写入时，用 create（kind=continuity_character，meta.character_id=${target.id}，meta.chapter_card_id=${target.chapterId}，meta.document=${target.document}）新建。`
+    : `最新的连续性记录里没有该人物；可用 list（stage=continuity, scope_id=${target.id}）查找更早的章节，再带 chapter_id 读取。`;
+}
+
 /** The fields of an index record that are set, under the names by which the model edits them. */
 export function longRecordMetadata(
   index: LongWorkspaceIndex,

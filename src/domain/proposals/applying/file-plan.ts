@@ -11,6 +11,7 @@ import type { BookDocumentWrite, BookWorkspaceOperationBatch } from "@/domain/pr
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import { resolveBookTargetFileReference } from "@/domain/proposals/planning/book/locations";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
+import { filesMissingFrom, type WorkFile } from "./removed-texts";
 
 /** Without a base revision the file is new, and must not exist yet. */
 export type PlannedWrite = Pick<AgentProposalDocumentWrite, "baseRevision" | "finalContent"> & {
@@ -20,7 +21,7 @@ export type PlannedWrite = Pick<AgentProposalDocumentWrite, "baseRevision" | "fi
 /** What a batch does to a work's files, apart from its manifest and index. */
 export interface FilePlan {
   readonly writes: readonly PlannedWrite[];
-  readonly removedPaths: readonly string[];
+  readonly removedFiles: readonly WorkFile[];
 }
 
 const NO_FILE_FOR_NEW_TEXT = "新建正文目标没有可写文件引用。";
@@ -32,7 +33,7 @@ export function bookFilePlan(batch: BookWorkspaceOperationBatch): FilePlan {
     path: bookDocumentPath(write.baseRevision ? baseManifest : resultManifest, write),
   }));
   const kept = [...bookFileReferences(resultManifest), ...writes];
-  return { writes, removedPaths: pathsMissingFrom(kept, bookFileReferences(baseManifest)) };
+  return { writes, removedFiles: filesMissingFrom(kept, bookFileReferences(baseManifest)) };
 }
 
 export function longFilePlan(batch: LongWorkspaceOperationBatch): FilePlan {
@@ -42,7 +43,7 @@ export function longFilePlan(batch: LongWorkspaceOperationBatch): FilePlan {
   ];
   const kept = [...collectLongWorkspaceFileReferences(batch.resultIndex), ...writes];
   const before = collectLongWorkspaceFileReferences(batch.baseIndex);
-  return { writes, removedPaths: pathsMissingFrom(kept, before) };
+  return { writes, removedFiles: filesMissingFrom(kept, before) };
 }
 
 function bookDocumentPath(manifest: BookProjectManifest, write: BookDocumentWrite): string {
@@ -84,11 +85,4 @@ function ledgerRecordWrites({ operations, resultIndex }: LongWorkspaceOperationB
     const finalContent = serializeJson(operation.ledgerRecord);
     return [{ path: commit.recordFile.path, baseRevision: null, finalContent }];
   });
-}
-
-type Files = readonly { readonly path: string }[];
-
-function pathsMissingFrom(kept: Files, before: Files): readonly string[] {
-  const keptPaths = new Set(kept.map(({ path }) => path));
-  return [...new Set(before.filter(({ path }) => !keptPaths.has(path)).map(({ path }) => path))];
 }

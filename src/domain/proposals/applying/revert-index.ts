@@ -50,14 +50,7 @@ function holdsFragment(whole: unknown, fragment: unknown): boolean {
 
 function holdsEntries(list: readonly unknown[], entries: readonly unknown[]): boolean {
   const byKey = new Map(list.map((entry) => [keyOf(entry), entry]));
-  return entries.every((entry) =>
-    equalBusinessValue(withoutBodyStatus(byKey.get(keyOf(entry))), withoutBodyStatus(entry)),
-  );
-}
-
-/** The app derives it from the text together with the times; the texts are compared by themselves. */
-function withoutBodyStatus(entry: unknown): unknown {
-  return isRecord(entry) ? { ...entry, bodyStatus: undefined } : entry;
+  return entries.every((entry) => equalBusinessValue(byKey.get(keyOf(entry)), entry));
 }
 
 function keyOf(entry: unknown): unknown {

@@ -9,6 +9,7 @@ import {
   SchemaValidationError,
 } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { FragmentContext } from "./fragment-context";
 import { validateLongWorkspaceImpact } from "./impact-preview";
 import {
   longIndexFragmentSchema,
@@ -61,9 +62,15 @@ function validateDurableBatch(batch: DurableLongOperationBatch, addIssue: Report
 /** Reduces a planned batch to what a proposal keeps. */
 export function durableLongOperationBatch(
   batch: LongWorkspaceOperationBatch,
+  neighbours?: FragmentContext,
 ): DurableLongOperationBatch {
   const { schemaVersion: _, baseIndex, resultIndex, ...kept } = batch;
-  const { before, after } = longIndexFragments(baseIndex, resultIndex, targetsOf(batch));
+  const { before, after } = longIndexFragments(
+    baseIndex,
+    resultIndex,
+    targetsOf(batch),
+    neighbours,
+  );
   return parse(durableLongOperationBatchSchema, {
     ...kept,
     schemaVersion: 2,

@@ -8,12 +8,13 @@ import type { LongTarget } from "./novel-targets";
  */
 export type FragmentContext = ReadonlyMap<string, ReadonlySet<string>>;
 
-/** What the targets need of the index before and of the one after the change. */
+/** What the targets need of the index before and of the one after the change, and `further`. */
 export function longFragmentContext(
   indexes: readonly LongWorkspaceIndex[],
   targets: readonly LongTarget[],
+  further: FragmentContext = new Map(),
 ): FragmentContext {
-  const context = new Map<string, Set<string>>();
+  const context = new Map([...further].map(([listPath, ids]) => [listPath, new Set(ids)]));
   for (const index of indexes) {
     const surroundings = surroundingsIn(index);
     for (const target of targets) {

@@ -73,8 +73,9 @@ export function longIndexFragments(
   base: LongWorkspaceIndex,
   result: LongWorkspaceIndex,
   targets: readonly LongTarget[],
+  neighbours?: FragmentContext,
 ): LongIndexFragments {
-  const context = longFragmentContext([base, result], targets);
+  const context = longFragmentContext([base, result], targets, neighbours);
   const [before, after] = sparseObjects([base, result], "", context);
   return {
     before: parse(longIndexFragmentSchema, before),

@@ -35,13 +35,17 @@ export class AgentQuestionRepository {
     });
   }
 
-  /** The oldest first. */
-  list(type: WorkspaceType, projectId: string): Promise<readonly AgentQuestion[]> {
+  /** The oldest first. Only the files of the wanted ones are opened. */
+  list(
+    type: WorkspaceType,
+    projectId: string,
+    isWanted: (questionId: string) => boolean = () => true,
+  ): Promise<readonly AgentQuestion[]> {
     return this.withProject(projectId, async () => {
       const folder = projectAgentQuestionsDirectory(type, projectId);
       const names = await listRecordNames(this.options.backend, folder);
       const questions = await mapConcurrently(
-        names.filter((name) => name.startsWith("question_")),
+        names.filter((name) => name.startsWith("question_") && isWanted(name)),
         (id) => this.loadUnlocked(type, projectId, id),
       );
       return questions.toSorted(

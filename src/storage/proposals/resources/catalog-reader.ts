@@ -68,6 +68,14 @@ export interface CatalogSearchResult {
   readonly missingEntryRuntimeIds: readonly string[];
 }
 
+export class LibraryNotFoundError extends Error {
+  override readonly name = "LibraryNotFoundError";
+
+  constructor() {
+    super("绑定的技能库或素材库不存在。");
+  }
+}
+
 /** Reads libraries for agents. Each call is one task of the catalog's queue, so none sees half an edit. */
 export class AgentCatalogReader {
   private readonly libraries: LibraryFinder;
@@ -148,7 +156,7 @@ export class AgentCatalogReader {
 
   private async findLibrary(domain: CatalogDomain, libraryId: string): Promise<FoundLibrary> {
     const library = await this.libraries.find(domain, libraryId);
-    if (!library) throw new Error("绑定的技能库或素材库不存在。");
+    if (!library) throw new LibraryNotFoundError();
     return library;
   }
 

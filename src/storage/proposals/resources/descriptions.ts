@@ -6,7 +6,11 @@ import {
   materialStageToKind,
 } from "@/domain/catalog/resource-descriptors";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
-import type { AgentCatalogReader, CatalogEntryDescriptor } from "./catalog-reader";
+import {
+  type AgentCatalogReader,
+  type CatalogEntryDescriptor,
+  LibraryNotFoundError,
+} from "./catalog-reader";
 import { resourceDisplayTitle } from "./titles";
 
 const DESCRIPTOR_CAPACITY = 64;
@@ -36,6 +40,11 @@ type Problem = Pick<AgentResourceDiagnostic, "code" | "message">;
 const LIBRARY_NOT_FOUND: Problem = {
   code: "library-not-found",
   message: "显式绑定的技能库或素材库不存在。",
+};
+/** The author must not be led to unbind or recreate a library that is still there. */
+const LIBRARY_UNREADABLE: Problem = {
+  code: "library-not-found",
+  message: "显式绑定的技能库或素材库暂时无法读取，请稍后重试。",
 };
 const KIND_MISMATCH: Problem = {
   code: "library-kind-mismatch",
@@ -78,11 +87,11 @@ export async function describeDomain(
     }
     firstKinds.set(libraryId, kind);
     assertNotStopped(signal);
-    const library = await catalog.describeLibrary(domain, libraryId).catch(() => null);
-    if (!library) {
-      report(LIBRARY_NOT_FOUND, libraryId);
-      continue;
-    }
+    const library = await catalog.describeLibrary(domain, libraryId).catch((failure) => {
+      const isMissing = failure instanceof LibraryNotFoundError;
+      report(isMissing ? LIBRARY_NOT_FOUND : LIBRARY_UNREADABLE, libraryId);
+    });
+    if (!library) continue;
     const isMismatch = domain === "skill" && library.libraryKind !== kind;
     if (isMismatch) report(KIND_MISMATCH, libraryId);
     const refusal = isMismatch ? BOUND_UNDER_OTHER_KIND : OUT_OF_SCOPE;

@@ -4,6 +4,8 @@ import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import { emptyLongResourceBindings } from "@/domain/novels/long-manifest";
 import { memoryPlatform } from "@/platform/memory/platform";
+import type { Platform } from "@/platform/platform";
+import { faultyFiles, testEveryFault } from "../../../../tests/support/faults";
 import { openedDocument } from "../../../../tests/support/novel-storage";
 import { smallNovel, WRITTEN_AT } from "../../../../tests/support/small-novel";
 import {
@@ -33,8 +35,7 @@ function linked(
 }
 
 /** The small works with the book's first section open. Entry n of a library is "e<n>". */
-async function openBook() {
-  const device = memoryPlatform();
+async function openBook(device: Platform = memoryPlatform()) {
   await putSmallWorks(device);
   const storage = await startProposalStore(device);
   await storage.documents.select(FIRST_SECTION);
@@ -105,6 +106,56 @@ describe("bindings", () => {
     await bindings.load(...NOVEL);
     expect(await bindings.load(...NOVEL)).toMatchObject({ revision: 2, ...changed });
   });
+});
+
+for (const [id, type] of [BOOK, NOVEL]) {
+  const [before, after] = [linked({ plot: ["a"] }), linked({ draft: ["b"] }, { style: ["c"] })];
+  testEveryFault(`the bindings of ${id} are saved whole or not at all`, {
+    async before(device) {
+      await putSmallWorks(device);
+      await (await startProposalStore(device)).bindings.save(id, type, 0, before);
+    },
+    run: async (device) => (await startProposalStore(device)).bindings.save(id, type, 1, after),
+    async after(device, confirmed) {
+      const { bindings } = await startProposalStore(device);
+      const loaded = await bindings.load(id, type);
+      const isSaved = confirmed || loaded.revision !== 1;
+      expect(loaded).toMatchObject(isSaved ? { revision: 2, ...after } : before);
+      await bindings.save(id, type, loaded.revision, linked({}));
+    },
+  });
+}
+
+test("a library that the device fails to read is not called missing, and hides no other", async () => {
+  const memory = memoryPlatform();
+  let isFailing = false;
+  const files = faultyFiles(memory.files);
+  const readText = (file: string) =>
+    isFailing && file.includes("skills/a/")
+      ? Promise.reject(new Error("I/O error"))
+      : files.readText(file);
+  const { storage, bindings, putLibrary } = await openBook({
+    ...memory,
+    files: { ...files, readText },
+  });
+  for (const id of ["a", "b"]) await putLibrary("skill", id, "style", [["文风", "正文"]]);
+  await bindings.save(...BOOK, 0, linked({}, { style: ["a", "b"] }));
+  const descriptors = async () =>
+    (await storage.resourceState.loadResourceState("book_small")).descriptors;
+
+  isFailing = true;
+  expect(await descriptors()).toMatchObject({
+    items: [{ libraryId: "b" }],
+    diagnostics: [{ libraryId: "a", message: expect.stringContaining("暂时无法读取") }],
+  });
+  const saving = storage.resourceState.saveResourceBindings({
+    projectId: "book_small",
+    expectedRevision: 1,
+    bindings: [{ domain: "skill", kind: "style", libraryId: "a" }],
+  });
+  await expect(saving).rejects.toThrow("无法读取");
+  isFailing = false;
+  expect((await descriptors()).complete).toBe(true);
 });
 
 describe("skills", () => {

@@ -30,7 +30,10 @@ import {
   withWorldReveals,
 } from "@/domain/proposals/planning/long/chapter-files";
 import { applyLongDocumentWriteFacts } from "@/domain/proposals/planning/long/document-facts";
-import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
+import {
+  locateLongTarget,
+  resolveLongTargetFileReference,
+} from "@/domain/proposals/planning/long/locations";
 import { chapterTarget, continuityTarget } from "@/domain/proposals/planning/long/targets";
 import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import { readCandidate, type Staging } from "./staging";
@@ -109,7 +112,11 @@ async function resolveLongContinuityInput(
   if (!checkpoint) throw new Error("连续性批次末章不存在。");
   const readFilled = async (target: LongTarget): Promise<AgentReadResult> => {
     const { title, content, contentRevision: revision } = await readCandidate(staging, target);
-    if (!/\S/.test(content)) throw new Error(`未登记归档：${title} 尚为空。`);
+    if (!/\S/.test(content)) {
+      // An unsaved create gives all its documents one title, which doesn't say which to fill.
+      const location = locateLongTarget(index, target);
+      throw new Error(`未登记归档：${"title" in location ? location.title : title} 尚为空。`);
+    }
     return { target, title, content, revision, complete: true, diagnostics: [] };
   };
 

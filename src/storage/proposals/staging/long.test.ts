@@ -199,6 +199,20 @@ describe("a chain of create, write and rename in one run", () => {
     expect(await run.index()).toEqual(smallNovel());
   });
 
+  test("goes on from its pending part when a later proposal is applied and undone", async () => {
+    const run = await novelRun();
+    const { create } = await stageChain(run);
+    const other = await run.stage(longMetaEdit(BODY, { title: "撤销的" }));
+    await run.approve(other);
+    await run.undo(other);
+
+    const last = await run.stage(longMetaEdit(body, { title: "终名" }));
+    const candidate = run.stager.candidateLongIndex("longbook_small", last.id);
+    expect(candidate?.plot.chapterCards.map(({ title }) => title)).not.toContain("撤销的");
+    for (const proposal of [create, last]) await run.approve(proposal);
+    expect(chapterOf(await run.index()).title).toBe("终名");
+  });
+
   test("is rebuilt from the stored batch once its index is no longer in memory", async () => {
     const run = await novelRun();
     const { create, rename } = await stageChain(run);
@@ -224,6 +238,17 @@ describe("a second edit of one text", () => {
     await run.reject(first);
     await run.reject(second);
     expect((await run.rewrite(BODY, "三")).documentWrites[0]?.beforeContent).toBe(stored);
+  });
+
+  test("starts from the file, and not from the first, once that is undone", async () => {
+    const run = await novelRun();
+    const stored = await run.text(BODY);
+    const first = await run.rewrite(BODY, "一");
+    await run.approve(first);
+    await run.undo(first);
+
+    await expect(run.rewrite(BODY, "二", "一")).rejects.toThrow("提案 base revision 已过期");
+    expect((await run.rewrite(BODY, "二")).documentWrites[0]?.beforeContent).toBe(stored);
   });
 
   test("starts from what the author typed after the first was applied", async () => {

@@ -19,12 +19,13 @@ import type {
 import type { AgentProposalOperation } from "@/domain/proposals/changes";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
 import { planAgentLongOperation, withWarnings } from "@/domain/proposals/planning/long/plan";
+import { longOrderContext } from "@/domain/proposals/planning/merge/order-context";
 import {
   applyProposalSnapshotChanges,
   ProposalTargetChangedError,
 } from "@/domain/proposals/planning/merge/snapshot-changes";
 import { planAgentLongContinuity } from "./continuity";
-import { consecutiveWrites } from "./overlay";
+import { consecutiveWrites, type StagingOverlay } from "./overlay";
 import type { PlannedChange } from "./record";
 import { assertPreparedWrites } from "./request-checks";
 import type { Staging } from "./staging";
@@ -85,7 +86,11 @@ export function replayLongCandidate(
 }
 
 /** What a proposal keeps of a batch: fragments in place of the two whole indexes. */
-export function plannedLongChange(batch: LongWorkspaceOperationBatch): PlannedChange {
+export function plannedLongChange(
+  batch: LongWorkspaceOperationBatch,
+  { pendingCount }: StagingOverlay,
+): PlannedChange {
+  const neighbours = longOrderContext(batch.baseIndex, batch.resultIndex, pendingCount);
   return {
     structureRevision: {
       targetLane: "long:index",
@@ -94,7 +99,7 @@ export function plannedLongChange(batch: LongWorkspaceOperationBatch): PlannedCh
     operations: batch.operations.map((operation) => proposalOperation(operation, batch)),
     documentWrites: batch.documentWrites,
     impactPreview: batch.impactPreview,
-    longOperationBatch: durableLongOperationBatch(batch),
+    longOperationBatch: durableLongOperationBatch(batch, neighbours),
   };
 }
 

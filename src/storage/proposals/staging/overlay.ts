@@ -11,6 +11,10 @@ export interface StagingOverlay {
   readonly head: AgentProposal | undefined;
   /** Whether all of them are on disk, so that the stored work is the state to plan on. */
   readonly isApplied: boolean;
+  /** How many of them are not on disk yet. */
+  readonly pendingCount: number;
+  /** The last write to each document, where that is not on disk yet. */
+  readonly unappliedWrites: readonly OverlayWrite[];
   lastWrite(target: WritingAgentTarget): OverlayWrite | undefined;
 }
 
@@ -37,6 +41,8 @@ export function proposalStagingOverlay(
   return {
     head: chain.at(-1),
     isApplied: chain.every(({ status }) => status === "applied"),
+    unappliedWrites: [...writes.values()].filter(({ isApplied }) => !isApplied),
+    pendingCount: chain.filter(({ status }) => status !== "applied").length,
     lastWrite: (target) => writes.get(documentLane(target)),
   };
 }

@@ -19,6 +19,7 @@ export interface PlannedChange
 export function pendingProposal(
   request: StageProposalRequest,
   { structureRevision, ...change }: PlannedChange,
+  removedTexts: readonly AgentBaseRevision[],
   { id, createdAt }: Pick<AgentProposal, "id" | "createdAt">,
 ): AgentProposal {
   const { runId, assistantMessageId, projectId, workspaceType, intent } = request;
@@ -26,6 +27,8 @@ export function pendingProposal(
   const contentRevisions = change.documentWrites.flatMap(({ targetLane, baseRevision }) =>
     baseRevision ? [{ targetLane, revision: baseRevision }] : [],
   );
+  const baseRevisions = [structureRevision, ...contentRevisions, ...removedTexts];
+  assertFitsProposal(baseRevisions.length);
   return parse(agentProposalSchema, {
     schemaVersion: 1,
     id,
@@ -39,7 +42,7 @@ export function pendingProposal(
     targetLane: change.operations.map(primaryLane)[0],
     toolCallIds: [request.toolCallId],
     summary: intent.summary,
-    baseRevisions: [structureRevision, ...contentRevisions],
+    baseRevisions,
     ...change,
     approvalMode: request.approvalMode,
     status: "pending",

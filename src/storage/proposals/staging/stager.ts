@@ -1,4 +1,5 @@
 import type { StageProposalRequest } from "@/domain/agent/workspace-port";
+import { LruCache } from "@/domain/core/lru-cache";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
 import type { AgentProposal } from "@/domain/proposals/proposal";
@@ -7,10 +8,12 @@ import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { LongProjectRepository } from "@/storage/novels/repository";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import type { AgentStorageFacade } from "@/storage/proposals/facade";
+import type { ContentRevisions } from "@/storage/proposals/transactions/content-revisions";
 import { planBookChange } from "./book";
 import { planLongBatch, plannedLongChange, replayLongCandidate } from "./long";
 import { proposalStagingOverlay } from "./overlay";
 import { nextProposalTimestamp, type PlannedChange, pendingProposal } from "./record";
+import { removedTextRevisions } from "./removals";
 import { assertRequest } from "./request-checks";
 import type { Staging } from "./staging";
 
@@ -20,6 +23,7 @@ export interface AgentProposalStagerOptions extends PlanningContext {
     "assertMutable" | "proposals" | "createProposal" | "loadLongLedgerProjections"
   >;
   readonly reader: Staging["reader"];
+  readonly revisions: ContentRevisions;
   /** The queue that all storage of the works shares. */
   readonly queue: ProjectOperationQueue;
   readonly books: Pick<BookProjectRepository, "loadManifest">;
@@ -41,7 +45,7 @@ export class AgentProposalStager {
    * The result indexes of the latest proposals of novels, oldest first. A proposal's result never
    * changes, so entries are only evicted. They share all untouched records with the stored index.
    */
-  private readonly candidates = new Map<string, LongWorkspaceIndex>();
+  private readonly candidates = new LruCache<LongWorkspaceIndex>(MAX_CANDIDATES);
 
   constructor(private readonly options: AgentProposalStagerOptions) {}
 
@@ -51,7 +55,7 @@ export class AgentProposalStager {
   }
 
   candidateLongIndex(projectId: string, proposalId: string): LongWorkspaceIndex | undefined {
-    return this.candidates.get(`${projectId}/${proposalId}`);
+    return this.candidates.peek(`${projectId}/${proposalId}`);
   }
 
   private async stageOne(request: StageProposalRequest, signal: AbortSignal | undefined) {
@@ -79,9 +83,12 @@ export class AgentProposalStager {
         : await planBookChange(staging, () =>
             this.load(staging, () => this.options.books.loadManifest(workspaceType, projectId)),
           );
-    assertNotStopped(signal);
+    const removedTexts = await this.load(staging, () =>
+      removedTextRevisions(change, staging, this.options.revisions),
+    );
     const createdAt = nextProposalTimestamp(now(), summaries);
-    return storage.createProposal(pendingProposal(request, change, { id, createdAt }), signal);
+    const proposal = pendingProposal(request, change, removedTexts, { id, createdAt });
+    return storage.createProposal(proposal, signal);
   }
 
   private async planLongChange(staging: Staging, proposalId: string): Promise<PlannedChange> {
@@ -90,11 +97,8 @@ export class AgentProposalStager {
     const batch = await planLongBatch(staging, baseIndex, () =>
       this.options.storage.loadLongLedgerProjections(projectId, baseIndex, staging.signal),
     );
-    this.candidates.set(`${projectId}/${proposalId}`, batch.resultIndex);
-    for (const key of [...this.candidates.keys()].slice(0, -MAX_CANDIDATES)) {
-      this.candidates.delete(key);
-    }
-    return plannedLongChange(batch);
+    this.candidates.put(`${projectId}/${proposalId}`, batch.resultIndex);
+    return plannedLongChange(batch, staging.overlay);
   }
 
   /** The novel's index after the run's earlier proposals. */

@@ -1,5 +1,5 @@
 import { revisionForContent } from "@/domain/agent/content-revision";
-import { longRecordMetadata } from "@/domain/agent/reads/long";
+import { longRecordMetadata, missingLongDocument } from "@/domain/agent/reads/long";
 import { formatWholeDraft } from "@/domain/agent/reads/whole-draft";
 import type { AgentRevision, ContentRevision } from "@/domain/agent/revisions";
 import {
@@ -180,7 +180,7 @@ export class AgentWorkspaceReader {
     const structureRevision = { kind: "structure", value: index.updatedAt } as const;
     switch (location.kind) {
       case "unsupported":
-        throw new Error("当前长篇持久化版本尚不支持该目标，不能伪造读取结果。");
+        throw missingLongDocument(target);
       case "record":
         return {
           title: location.title,

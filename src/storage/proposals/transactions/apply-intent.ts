@@ -11,6 +11,15 @@ import {
   currentBookProposalBatch,
   currentLongProposalBatch,
 } from "@/domain/proposals/applying/rebase";
+import {
+  replacesNewerBookRecordText,
+  replacesNewerLongRecordText,
+} from "@/domain/proposals/applying/record-texts";
+import {
+  isTextFile,
+  removedTextLane,
+  type WorkFile,
+} from "@/domain/proposals/applying/removed-texts";
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
 import type {
   IntentFileDelete,
@@ -24,6 +33,7 @@ import {
   PROJECT_MANIFEST_FILE,
 } from "@/storage/files/layout/project-paths";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
+import { jsonIn } from "@/storage/files/validated-json";
 import { AgentProposalTransactionConflictError } from "@/storage/proposals/errors";
 import {
   assertFileCountFits,
@@ -37,7 +47,7 @@ import {
 } from "./intent-files";
 import { type Work, workFilePath } from "./work-files";
 
-/** What happens to a document that has changed since the proposal was staged. */
+/** What happens to a text that has changed since the proposal was staged. */
 export type NewerTextPolicy = "conflict" | "replace";
 
 interface WorkspacePlan extends FileChanges {
@@ -82,6 +92,9 @@ async function bookWorkspacePlan(
   const manifest = await options.books.loadManifest(stored.workspaceType, projectId);
   if (manifest.id !== projectId) throw new Error("提案与当前作品身份不匹配。");
   const batch = currentBookProposalBatch(stored, manifest, options.now());
+  if (newerText === "conflict" && replacesNewerBookRecordText(stored, manifest)) {
+    throw new AgentProposalTransactionConflictError();
+  }
   const files = await documentChanges(options, proposal, bookFilePlan(batch), newerText);
   const manifestText = serializeJson(batch.resultManifest);
   const manifestWrite = await replacingWrite(
@@ -106,6 +119,9 @@ async function longWorkspacePlan(
   if (!stored) throw new Error("当前长篇提案缺少可自包含重放的结构批次。");
   const { manifest, index } = await options.novels.load(projectId); // which checks its identity
   const batch = currentLongProposalBatch(stored, index, options.now());
+  if (newerText === "conflict" && replacesNewerLongRecordText(stored, index)) {
+    throw new AgentProposalTransactionConflictError();
+  }
   const files = await documentChanges(options, proposal, longFilePlan(batch), newerText);
   const records = await novelRecordWrites(options, proposal, manifest, batch.resultIndex);
   return {
@@ -118,20 +134,34 @@ async function longWorkspacePlan(
 
 async function documentChanges(
   options: IntentBuilderOptions,
-  work: Work,
-  { writes, removedPaths }: FilePlan,
+  proposal: AgentProposal,
+  { writes, removedFiles }: FilePlan,
   newerText: NewerTextPolicy,
 ): Promise<FileChanges> {
-  assertFileCountFits(writes.length + removedPaths.length);
+  assertFileCountFits(writes.length + removedFiles.length);
   const fileWrites = await mapConcurrently(writes, (write) =>
-    documentWrite(options, work, write, newerText),
+    documentWrite(options, proposal, write, newerText),
   );
-  // An index may name a file that never existed, which must not make its owner undeletable.
-  const fileDeletes = await mapConcurrently(removedPaths, async (path) => {
-    const expectedContentRevision = await options.revisions.ofFile(work, path);
-    return expectedContentRevision ? [{ path, expectedContentRevision }] : [];
+  return { fileWrites, fileDeletes: await removals(options, proposal, removedFiles, newerText) };
+}
+
+async function removals(
+  { revisions }: IntentBuilderOptions,
+  proposal: AgentProposal,
+  files: readonly WorkFile[],
+  newerText: NewerTextPolicy,
+): Promise<readonly IntentFileDelete[]> {
+  const staged = new Map(proposal.baseRevisions.map((base) => [base.targetLane, base.revision]));
+  const deletes = await mapConcurrently(files, async (file) => {
+    const stored = await revisions.ofFile(proposal, file.path);
+    // An index may name a file that never existed, which must not make its owner undeletable.
+    if (stored === null) return [];
+    const hasText = isTextFile(file) && stored.characterCount > 0;
+    const isNewer = hasText && stored.value !== staged.get(removedTextLane(file))?.value;
+    if (isNewer && newerText === "conflict") throw new AgentProposalTransactionConflictError();
+    return [{ path: file.path, expectedContentRevision: stored }];
   });
-  return { fileWrites, fileDeletes: fileDeletes.flat() };
+  return deletes.flat();
 }
 
 async function documentWrite(
@@ -170,13 +200,20 @@ async function captureProposalUndo(
     else overwritten.push(fileWrite(path, written, await textBefore(path)));
   }
   const removed = await mapConcurrently(fileDeletes, async ({ path }) =>
-    fileWrite(path, null, await textBefore(path)),
+    restoringWrite(path, await textBefore(path)),
   );
   return {
     ...(writtenNovel && { indexPath: LONG_WORKSPACE_INDEX_PATH }),
     fileWrites: [...overwritten, ...removed],
     fileDeletes: created,
   };
+}
+
+/** A damaged record comes back as plain text: an intent with invalid JSON would be refused. */
+function restoringWrite(path: string, content: string): IntentFileWrite {
+  const write = fileWrite(path, null, content);
+  const isDamaged = write.contentType === "json" && jsonIn(content) === undefined;
+  return isDamaged ? { ...write, contentType: "text" } : write;
 }
 
 async function conversationWrite(

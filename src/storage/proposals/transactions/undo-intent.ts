@@ -1,10 +1,9 @@
-import { bookProjectManifestSchema } from "@/domain/books/manifest";
 import { QuillmereError } from "@/domain/core/app-error";
 import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
-import type { BookType } from "@/domain/core/workspace-records";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import { revertedLongIndex } from "@/domain/proposals/applying/revert-index";
+import { revertedBookManifest } from "@/domain/proposals/applying/revert-manifest";
 import type { ProposalUndoSnapshot } from "@/domain/proposals/intent";
 import { type AgentProposal, agentProposalSchema } from "@/domain/proposals/proposal";
 import { PROJECT_MANIFEST_FILE } from "@/storage/files/layout/project-paths";
@@ -14,6 +13,7 @@ import {
   novelRecordWrites,
   type PreparedProposal,
   prepareIntent,
+  replacingWrite,
 } from "./intent-files";
 import type { Work } from "./work-files";
 
@@ -22,14 +22,13 @@ export async function buildUndoIntent(
   options: IntentBuilderOptions,
   applied: AgentProposal,
 ): Promise<PreparedProposal> {
-  const { workspaceType, projectId, undoSnapshot: snapshot } = applied;
+  const { workspaceType, undoSnapshot: snapshot } = applied;
   if (applied.status !== "applied" || applied.discardedAt !== undefined || !snapshot) {
-    throw new QuillmereError("configuration", "这项修改没有可用的撤销记录。");
+    throw nothingToUndo();
   }
   const discardedAt = options.now();
-  const changes = await (workspaceType === "long"
-    ? restoreNovel(options, applied, snapshot, discardedAt)
-    : restoreBook(options, { workspaceType, projectId }, snapshot, discardedAt));
+  const restore = workspaceType === "long" ? restoreNovel : restoreBook;
+  const changes = await restore(options, applied, snapshot, discardedAt);
   const undone = parse(agentProposalSchema, {
     ...applied,
     revision: applied.revision + 1,
@@ -41,20 +40,20 @@ export async function buildUndoIntent(
 
 async function restoreBook(
   options: IntentBuilderOptions,
-  work: Work & { readonly workspaceType: BookType },
-  snapshot: ProposalUndoSnapshot,
+  applied: AgentProposal,
+  { fileWrites, fileDeletes }: ProposalUndoSnapshot,
   now: string,
 ): Promise<FileChanges> {
-  await assertUnchanged(options, work, snapshot);
-  const current = await options.books.loadManifest(work.workspaceType, work.projectId);
-  const fileWrites = snapshot.fileWrites.map((write) => {
-    if (write.path !== PROJECT_MANIFEST_FILE) return write;
-    const before = parse(bookProjectManifestSchema, JSON.parse(write.content));
-    const updatedAt = nextLongRevision(current.updatedAt, now);
-    const restored = { ...before, revision: current.revision + 1, updatedAt };
-    return { ...write, content: serializeJson(restored) };
-  });
-  return { fileWrites, fileDeletes: snapshot.fileDeletes };
+  const batch = applied.bookOperationBatch;
+  if (!batch) throw nothingToUndo();
+  const documents = fileWrites.filter(({ path }) => path !== PROJECT_MANIFEST_FILE);
+  await assertUnchanged(options, applied, { fileWrites: documents, fileDeletes });
+  const current = await options.books.loadManifest(batch.workspaceType, applied.projectId);
+  const reverted = revertedBookManifest(batch, current, nextLongRevision(current.updatedAt, now));
+  if (!reverted) throw changedSinceApplied();
+  const text = serializeJson(reverted);
+  const manifestWrite = await replacingWrite(options, applied, PROJECT_MANIFEST_FILE, text);
+  return { fileWrites: [...documents, manifestWrite], fileDeletes };
 }
 
 /** The index and the manifest are made from today's, since the app keeps writing times into them. */
@@ -91,6 +90,10 @@ async function assertUnchanged(
       throw changedSinceApplied();
     }
   }
+}
+
+function nothingToUndo(): QuillmereError {
+  return new QuillmereError("configuration", "这项修改没有可用的撤销记录。");
 }
 
 function changedSinceApplied(): QuillmereError {

@@ -1,4 +1,5 @@
 import { grouped } from "@/domain/core/grouped";
+import { sameEntries } from "@/domain/core/reordering";
 import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 
 export type Entity = Readonly<Record<string, unknown>>;
@@ -28,68 +29,120 @@ export const ORDER_RULES: ReadonlyMap<string, OrderRule> = new Map([
   ["sections", { order: "order" }],
 ]);
 
-/** An entity that a proposal adds to a group, and the keys of its neighbours in the proposal. */
-export interface Arrival {
-  readonly key: unknown;
+/** What a proposal does to the order of one group, in terms of keys. */
+export interface OrderChange {
+  readonly move: Move | undefined;
+  readonly arrivals: readonly Arrival[];
+}
+
+/** The stretch of a group that a proposal rearranges. */
+interface Move {
+  readonly from: readonly unknown[];
+  readonly to: readonly unknown[];
+  /** How many places it covers. A novel's sparse snapshot may leave out those that stay. */
+  readonly span: number;
+}
+
+/** Consecutive entities that a proposal adds to a group. */
+interface Arrival {
+  readonly keys: unknown[];
+  /** The number of the first. */
   readonly order: number;
-  readonly predecessor: unknown;
-  readonly successor: unknown;
+  /** The entities right before them, as far as the snapshot has them; the nearest comes last. */
+  readonly predecessors: readonly unknown[];
+  /** Undefined when they are appended. */
+  successor: unknown;
 }
 
 /**
- * An insert or a delete renumbers the entities behind it without meaning to move them. Merging those
- * numbers would undo a reordering that the author has made since, so they are taken back here, and
- * what the proposal adds is placed by its neighbours instead.
- *
- * A proposal that does move entities keeps its numbers.
+ * Order numbers can't be merged: an insert or a delete renumbers entities without meaning to move
+ * them, and the author may have shifted them all since. So the result gets the base's numbers back,
+ * and what the proposal moves or adds is described by its neighbours, for each group.
  */
-export function withoutShiftedNumbers(
+export function separateOrderChanges(
   base: Entities,
   result: Entities,
   rule: OrderRule,
-): { readonly result: Entities; readonly arrivals: readonly Arrival[] } {
+): { readonly result: Entities; readonly changes: ReadonlyMap<unknown, OrderChange> } {
   const unshifted = new Map(result);
-  const arrivals: Arrival[] = [];
+  const changes = new Map<unknown, OrderChange>();
   for (const [group, members] of grouped([...result], ([, entity]) => groupOf(entity, rule))) {
+    const orders = new Map<unknown, number>();
+    const baseOrders = new Map<unknown, number>();
     const sorted = members.toSorted(([, a], [, b]) => orderOf(a, rule) - orderOf(b, rule));
-    const keyByOrder = new Map(sorted.map(([key, entity]) => [orderOf(entity, rule), key]));
-    const added: Arrival[] = [];
-    let lastBaseOrder = 0;
-    let hasShifted = false;
     for (const [key, entity] of sorted) {
+      orders.set(key, orderOf(entity, rule));
       const before = base.get(key);
-      const order = orderOf(entity, rule);
-      if (!before || groupOf(before, rule) !== group) {
-        const [predecessor, successor] = [keyByOrder.get(order - 1), keyByOrder.get(order + 1)];
-        added.push({ key, order, predecessor, successor });
-        continue;
-      }
-      const baseOrder = orderOf(before, rule);
-      if (!(baseOrder > lastBaseOrder)) return { result, arrivals: [] };
-      lastBaseOrder = baseOrder;
-      hasShifted ||= baseOrder !== order;
-      unshifted.set(key, withValues(entity, { [rule.order]: baseOrder }));
+      if (!before || groupOf(before, rule) !== group) continue;
+      baseOrders.set(key, orderOf(before, rule));
+      unshifted.set(key, withValues(entity, { [rule.order]: before[rule.order] }));
     }
-    // Without a shift they were appended, and their own numbers keep them at the end.
-    if (hasShifted) arrivals.push(...added);
+    changes.set(group, { move: moveOf(baseOrders), arrivals: arrivalsOf(orders, baseOrders) });
   }
-  return { result: unshifted, arrivals };
+  return { result: unshifted, changes };
 }
 
-/** Numbers every group from 1. The list keeps its sequence, and ties keep theirs. */
+/** `baseOrders` lists the entities in the order of the result. */
+function moveOf(baseOrders: ReadonlyMap<unknown, number>): Move | undefined {
+  const baseOrder = (key: unknown) => baseOrders.get(key) ?? 0;
+  const wanted = [...baseOrders.keys()];
+  const former = wanted.toSorted((a, b) => baseOrder(a) - baseOrder(b));
+  const isMoved = (key: unknown, place: number) => key !== former[place];
+  const [first, last] = [wanted.findIndex(isMoved), wanted.findLastIndex(isMoved)];
+  if (first < 0) return undefined;
+  return {
+    from: former.slice(first, last + 1),
+    to: wanted.slice(first, last + 1),
+    span: baseOrder(former[last]) - baseOrder(former[first]) + 1,
+  };
+}
+
+function arrivalsOf(
+  orders: ReadonlyMap<unknown, number>,
+  baseOrders: ReadonlyMap<unknown, number>,
+): readonly Arrival[] {
+  const arrivals: Arrival[] = [];
+  let predecessors: unknown[] = [];
+  let arrival: Arrival | undefined;
+  let previousOrder = 0;
+  for (const [key, order] of orders) {
+    if (order !== previousOrder + 1) [predecessors, arrival] = [[], undefined];
+    if (baseOrders.has(key)) {
+      if (arrival) arrival.successor = key;
+      arrival = undefined;
+    } else if (arrival) {
+      arrival.keys.push(key);
+    } else {
+      arrival = { keys: [key], order, predecessors: [...predecessors], successor: undefined };
+      arrivals.push(arrival);
+    }
+    predecessors.push(key);
+    previousOrder = order;
+  }
+  return arrivals;
+}
+
+/**
+ * Carries out the changes and numbers every group from 1; the list itself keeps its sequence.
+ * Undefined when a stretch that the proposal rearranges is no longer as the proposal found it.
+ */
 export function orderEntities(
   entities: readonly Entity[],
   keyField: string,
   rule: OrderRule,
-  arrivals: readonly Arrival[],
-): readonly Entity[] {
-  if (entities.some((entity) => typeof entity[rule.order] !== "number")) return entities;
+  changes: ReadonlyMap<unknown, OrderChange>,
+): readonly Entity[] | undefined {
   const numbers = new Map<unknown, number>();
-  for (const members of grouped(entities, (entity) => groupOf(entity, rule)).values()) {
-    const keys = members
+  for (const [group, members] of grouped(entities, (entity) => groupOf(entity, rule))) {
+    const { move, arrivals = [] } = changes.get(group) ?? {};
+    const arriving = new Set(arrivals.flatMap(({ keys }) => keys));
+    const staying = members
       .toSorted((a, b) => orderOf(a, rule) - orderOf(b, rule))
-      .map((entity) => entity[keyField]);
-    placeArrivals(keys, arrivals).forEach((key, position) => {
+      .map((entity) => entity[keyField])
+      .filter((key) => !arriving.has(key));
+    const moved = move ? withMove(staying, move) : staying;
+    if (!moved) return undefined;
+    arrivals.reduce(withArrival, moved).forEach((key, position) => {
       numbers.set(key, position + 1);
     });
   }
@@ -99,28 +152,40 @@ export function orderEntities(
   });
 }
 
-function placeArrivals(keys: readonly unknown[], arrivals: readonly Arrival[]): readonly unknown[] {
-  if (arrivals.length === 0) return keys;
-  const inGroup = new Set(keys);
-  const arriving = new Set(arrivals.map(({ key }) => key));
-  const placed = keys.filter((key) => !arriving.has(key));
-  for (const arrival of arrivals) {
-    if (inGroup.has(arrival.key)) placed.splice(positionAmong(placed, arrival), 0, arrival.key);
+function withMove(keys: readonly unknown[], { from, to, span }: Move) {
+  const moving = new Set(from);
+  const isMoving = (key: unknown) => moving.has(key);
+  const found = keys.filter(isMoving);
+  if (sameEntries(found, to)) return keys;
+  const covered = keys.findLastIndex(isMoving) - keys.findIndex(isMoving) + 1;
+  if (!sameEntries(found, from) || covered > span) return undefined;
+  let next = 0;
+  return keys.map((key) => (isMoving(key) ? to[next++] : key));
+}
+
+function withArrival(keys: readonly unknown[], arrival: Arrival): readonly unknown[] {
+  const position = positionAmong(keys, arrival);
+  return keys.slice(0, position).concat(arrival.keys, keys.slice(position));
+}
+
+/** A predecessor may have been deleted since, or wait in an earlier proposal of the same run. */
+function positionAmong(keys: readonly unknown[], { order, predecessors, successor }: Arrival) {
+  const present = new Set(keys);
+  const left = predecessors.filter((key) => present.has(key));
+  const byNumber = order - 1 - (predecessors.length - left.length);
+  if (successor === undefined) {
+    // Behind all that the proposal knew, and so before what its run appended afterwards.
+    const known = new Set(left);
+    return Math.max(keys.findLastIndex((key) => known.has(key)) + 1, byNumber);
   }
-  return placed;
+  if (left.length > 0) return keys.indexOf(left.at(-1)) + 1;
+  return byNumber > 0 && present.has(successor) ? keys.indexOf(successor) : byNumber;
 }
 
-/** A neighbour may have been deleted since, or be left out of a novel's sparse snapshot. */
-function positionAmong(keys: readonly unknown[], { order, predecessor, successor }: Arrival) {
-  if (order === 1) return 0;
-  if (keys.includes(predecessor)) return keys.indexOf(predecessor) + 1;
-  return keys.includes(successor) ? keys.indexOf(successor) : order - 1;
-}
-
-function orderOf(entity: Entity, rule: OrderRule): number {
+export function orderOf(entity: Entity, rule: OrderRule): number {
   return Number(entity[rule.order]);
 }
 
-function groupOf(entity: Entity, rule: OrderRule): unknown {
+export function groupOf(entity: Entity, rule: OrderRule): unknown {
   return rule.group && entity[rule.group];
 }

@@ -10,13 +10,16 @@ export function equal(a: unknown, b: unknown): boolean {
   return sameEntries(keys, Object.keys(b)) && keys.every((key) => equal(a[key], b[key]));
 }
 
+/** A chapter's `bodyStatus` follows its text, which is compared by its revision. */
+const DERIVED_FIELDS: ReadonlySet<string> = new Set(["updatedAt", "revision", "bodyStatus"]);
+
 /** Whether both say the same, apart from key order and from what the app itself updates. */
 export function equalBusinessValue(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (Array.isArray(a) && Array.isArray(b)) return sameItems(a, b, equalBusinessValue);
   if (!isRecord(a) || !isRecord(b)) return false;
   return Object.keys({ ...a, ...b }).every(
-    (key) => key === "updatedAt" || key === "revision" || equalBusinessValue(a[key], b[key]),
+    (key) => DERIVED_FIELDS.has(key) || equalBusinessValue(a[key], b[key]),
   );
 }
 

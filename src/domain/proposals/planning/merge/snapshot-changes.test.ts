@@ -76,10 +76,21 @@ describe("orders", () => {
     ["a renumbered neighbour may be gone", "axbc", "ac", "axc"],
     ["so may the predecessor", "abxc", "ac", "axc"],
     ["a move is carried out", "bac", "abcd", "bacd"],
+    ["also after its numbers have shifted", "bac", "yzabc", "yzbac"],
+    ["also when the author has made it too", "bac", "cba", "cba"],
+    ["a delete survives a new number", "ab", "cab", "ab"],
   ])("%s: abc → %s on %s", (_, result, current, expected) => {
     const merged = merge(stages("abc"), stages(result), stages(current));
     expect(merged).toEqual({ plotStages: expect.arrayContaining(stages(expected).plotStages) });
     expect(merged).toHaveProperty("plotStages.length", expected.length);
+  });
+
+  test.each([
+    ["put something between", "bac", "acb"],
+    ["deleted one of", "bac", "bc"],
+    ["rearranged", "cab", "bac"],
+  ])("a move is refused when the author has %s the moved entities", (_, result, current) => {
+    expect(() => merge(stages("abc"), stages(result), stages(current))).toThrow(CHANGED);
   });
 
   test("a chapter's delete and its undo keep a drag of the author, from sparse fragments", () => {

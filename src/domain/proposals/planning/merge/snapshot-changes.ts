@@ -1,19 +1,21 @@
+import { QuillmereError } from "@/domain/core/app-error";
 import { isRecord } from "@/domain/core/is-record";
 import {
   type Entities,
   type Entity,
   ORDER_RULES,
+  type OrderRule,
   orderEntities,
-  withoutShiftedNumbers,
+  separateOrderChanges,
 } from "./entity-order";
 import { equal, equalBusinessValue } from "./equality";
 
 /** Something that a proposal touches has changed since it was planned. */
-export class ProposalTargetChangedError extends Error {
+export class ProposalTargetChangedError extends QuillmereError {
   override readonly name = "ProposalTargetChangedError";
 
   constructor(message = "提案涉及的对象或关联影响已改变，请重新生成提案后审阅。") {
-    super(message);
+    super("busy", message);
   }
 }
 
@@ -103,10 +105,18 @@ function patchList(
   const result = byKey(lists.result, keyField);
   const current = byKey(lists.current, keyField);
   const rule = ORDER_RULES.get(field);
-  if (!rule) return patchEntities({ base, result, current }, timestamp);
-  const intended = withoutShiftedNumbers(base, result, rule);
-  const merged = patchEntities({ base, result: intended.result, current }, timestamp);
-  return orderEntities(merged, keyField, rule, intended.arrivals);
+  if (!rule || ![result, current].every((entities) => areNumbered(entities, rule))) {
+    return patchEntities({ base, result, current }, timestamp);
+  }
+  const { result: unshifted, changes } = separateOrderChanges(base, result, rule);
+  const merged = patchEntities({ base, result: unshifted, current }, timestamp, rule);
+  const ordered = orderEntities(merged, keyField, rule, changes);
+  if (!ordered) throw new ProposalTargetChangedError();
+  return ordered;
+}
+
+function areNumbered(entities: Entities, rule: OrderRule): boolean {
+  return [...entities.values()].every((entity) => typeof entity[rule.order] === "number");
 }
 
 function byKey(list: readonly unknown[], keyField: string): Entities {
@@ -116,13 +126,19 @@ function byKey(list: readonly unknown[], keyField: string): Entities {
   return entities;
 }
 
-function patchEntities(versions: Versions<Entities>, timestamp: string): readonly Entity[] {
+function patchEntities(
+  versions: Versions<Entities>,
+  timestamp: string,
+  rule?: OrderRule,
+): readonly Entity[] {
   const { base, result, current } = versions;
+  // An entity to delete is still the one that was reviewed when only its number has changed.
+  const unnumbered = (entity: Entity) => (rule ? { ...entity, [rule.order]: 0 } : entity);
   const kept = new Map<unknown, Entity>();
   for (const [key, entity] of current) {
     const [before, after] = [base.get(key), result.get(key)];
     if (!before || equal(before, after)) kept.set(key, entity);
-    else if (!after) assertReviewedRemoval(before, entity);
+    else if (!after) assertReviewedRemoval(unnumbered(before), unnumbered(entity));
     else kept.set(key, patchObject({ base: before, result: after, current: entity }, timestamp));
   }
 

@@ -1,0 +1,182 @@
+import { describe, expect, test } from "vitest";
+import { toAppError } from "@/domain/core/app-error";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { memoryPlatform } from "@/platform/memory/platform";
+import { openedDocument } from "../../../tests/support/novel-storage";
+import { smallBook } from "../../../tests/support/small-book";
+import { smallNovel } from "../../../tests/support/small-novel";
+import {
+  type AgentRun,
+  agentRunOn,
+  deleting,
+  longCreate,
+  novelRun,
+} from "../../../tests/support/staging";
+import {
+  FIRST_SECTION,
+  putSmallWorks,
+  SMALL_NOVEL_ROOT,
+  startProposalStore,
+} from "../../../tests/support/stored-proposals";
+
+const CONFLICT = "提案基于的作品内容已发生变化，请重新生成或审阅。";
+const CHANGED_SINCE = "目标内容在保存后已变化，无法撤销；已保留当前内容。";
+const TYPED = "作者的新稿";
+
+async function bookRun() {
+  const device = memoryPlatform();
+  await putSmallWorks(device);
+  return agentRunOn(await startProposalStore(device), "short", "book_small", "run_2");
+}
+
+const section = (position: number) => {
+  const id = smallBook().draft.sections[position]?.id ?? "";
+  return { workspaceType: "short", kind: "draft_section", id, document: "body" } as const;
+};
+const novelDocument = (id: string) => openedDocument(smallNovel(), id);
+const save = ({ storage }: AgentRun, document: WorkspaceDocumentSelection, text: string) =>
+  storage.documents.save(document, text);
+const read = async ({ storage }: AgentRun, document: WorkspaceDocumentSelection) =>
+  (await storage.documents.read(document)).content;
+
+async function expectConflict(run: AgentRun, proposal: AgentProposal): Promise<void> {
+  await expect(run.approve(proposal)).rejects.toThrow(CONFLICT);
+  const { workspaceType, projectId, id } = proposal;
+  const stored = await run.storage.agent.proposals.load(workspaceType, projectId, id);
+  expect(stored.status).toBe("conflict");
+}
+
+const lastVolume = objectTarget("volume", smallNovel().plot.volumes.at(-1)?.id ?? "");
+
+describe.each([
+  { what: "a section", start: bookRun, target: section(0), document: FIRST_SECTION },
+  {
+    what: "a chapter",
+    start: novelRun,
+    target: chapterTarget("chapter_6", "body"),
+    document: novelDocument("file_chapter_6:body"),
+  },
+  {
+    what: "the volume of a chapter",
+    start: novelRun,
+    target: lastVolume,
+    document: novelDocument("file_chapter_7:body"),
+  },
+])("deleting $what", ({ start, target, document }) => {
+  test("that the author has typed in since needs a confirmation, and can be undone", async () => {
+    const run = await start();
+    const proposal = await run.stage(deleting(target));
+    await save(run, document, TYPED);
+    await run.storage.documents.refreshTimes();
+    await expectConflict(run, proposal);
+    expect(await read(run, document)).toBe(TYPED);
+
+    await run.retry(proposal);
+    await expect(read(run, document)).rejects.toThrow();
+    await run.undo(proposal);
+    expect(await read(run, document)).toBe(TYPED);
+  });
+
+  test("is no conflict for text typed before, whenever the app writes its time", async () => {
+    const run = await start();
+    await save(run, document, TYPED);
+    const proposal = await run.stage(deleting(target));
+    await run.storage.documents.refreshTimes();
+    expect((await run.approve(proposal)).status).toBe("applied");
+  });
+});
+
+test("a delete is based on the text that its run has proposed before", async () => {
+  const run = await novelRun();
+  const body = chapterTarget("chapter_6", "body");
+  const edit = await run.rewrite(body, "新文。");
+  const deletion = await run.stage(deleting(body));
+  await run.approve(edit);
+  expect((await run.approve(deletion)).status).toBe("applied");
+});
+
+test("a created chapter that the author has typed in is not undone", async () => {
+  const run = await novelRun();
+  const meta = { title: "尾声", volume_id: lastVolume.id };
+  const proposal = await run.approve(
+    await run.stage(longCreate("chapter_card", "chapter_new", meta)),
+  );
+  const body = openedDocument(await run.index(), "file_chapter_new:body");
+  await save(run, body, TYPED);
+  await expect(run.undo(proposal)).rejects.toThrow(CHANGED_SINCE);
+  expect(await read(run, body)).toBe(TYPED);
+});
+
+test.each([
+  ["a document", chapterTarget("chapter_6", "body")],
+  ["an index record", lastVolume],
+])("a rejected text does not reach %s through the next proposal", async (_what, target) => {
+  const run = await novelRun();
+  const original = await run.text(target);
+  const first = await run.rewrite(target, "初稿。");
+  const second = await run.rewrite(target, "初稿。二稿。", "初稿。");
+  await run.reject(first);
+  await expectConflict(run, second);
+  expect(await run.text(target)).toBe(original);
+});
+
+test("a plot stage's description that the author has rewritten needs a confirmation", async () => {
+  const run = await bookRun();
+  const { id = "", title = "" } = smallBook().plotStages[0] ?? {};
+  const manifest = () => run.storage.books.loadManifest("short", "book_small");
+  const description = async () =>
+    (await manifest()).plotStages.find((stage) => stage.id === id)?.description;
+  const proposal = await run.stage({
+    tool: "edit",
+    target: { workspaceType: "short", kind: "plot_stage", id },
+    summary: "改说明",
+    change: { mode: "metadata", description: "新说明" },
+  });
+  const update = { type: "update", stageId: id, title, description: TYPED } as const;
+  const { revision } = await manifest();
+  await run.storage.changes.mutateBookPlotStructure("book_small", "short", revision, update);
+  await expectConflict(run, proposal);
+  await run.retry(proposal);
+  expect(await description()).toBe("新说明");
+  await run.undo(proposal);
+  expect(await description()).toBe(TYPED);
+});
+
+test("in a book, later edits and their undos block no undo, but a new structure does", async () => {
+  const run = await bookRun();
+  const [first, second] = [section(0), section(1)];
+  const original = await run.text(first);
+  const earliest = await run.approve(await run.rewrite(first, "初稿。"));
+  await run.undo(await run.approve(await run.rewrite(first, "二稿。")));
+  const other = await run.approve(await run.rewrite(second, "另一节。"));
+  await run.undo(earliest);
+  expect([await run.text(first), await run.text(second)]).toEqual([original, "另一节。"]);
+
+  await run.storage.changes.renameProject("book_small", "short", "新书名");
+  await expect(run.undo(other)).rejects.toThrow(CHANGED_SINCE);
+});
+
+test("an undo brings back a ledger record that was damaged", async () => {
+  const run = await novelRun();
+  const { backend } = run.storage.files;
+  const path = `${SMALL_NOVEL_ROOT}/${smallNovel().ledger.commits.at(-1)?.recordFile.path}`;
+  const proposal = await run.stage(deleting(chapterTarget("chapter_1", "body")));
+  await backend.write(path, '{"cut');
+  await run.approve(proposal);
+  expect(await backend.exists(path)).toBe(false);
+  await run.undo(proposal);
+  expect(await backend.read(path)).toBe('{"cut');
+});
+
+test("the author is told why a proposal for a deleted chapter can't be applied", async () => {
+  const run = await novelRun();
+  const body = chapterTarget("chapter_6", "body");
+  const edit = await run.rewrite(body, "新文。");
+  const later = await agentRunOn(run.storage, "long", "longbook_small", "run_2");
+  await later.approve(await later.stage(deleting(body)));
+  expect(await run.approve(edit).catch(toAppError)).toMatchObject({
+    message: "提案目标已被删除，请重新选择目标。",
+  });
+});
