@@ -15,6 +15,7 @@ import type { AppStorage } from "./compose-storage";
 export function composeProposals(storage: AppStorage) {
   const { files, agent, books, longProjects, conversations, registries, revisions } = storage;
   const loadProject = (projectId: string) => loadProjectIdentity(projectId, storage);
+  const openDocument = () => storage.documents.currentSelection();
 
   const agentState = new AgentStatePortAdapter({
     ...files,
@@ -24,6 +25,7 @@ export function composeProposals(storage: AppStorage) {
     conversationFiles: conversations.conversations.files,
     revisions,
     loadProject,
+    openDocument,
     listProjects: async () => projectSummaries((await registries.bootstrap()).registry),
   });
   const reader = new AgentWorkspaceReader({
@@ -58,7 +60,7 @@ export function composeProposals(storage: AppStorage) {
     targets: reader,
     resources,
     stager,
-    openDocument: () => storage.documents.currentSelection(),
+    openDocument,
   });
   const resourceState = new AgentResourceStateAdapter({
     bindings,

@@ -1,8 +1,10 @@
 import type { Page } from "playwright-core";
 import { inject, test } from "vitest";
+import { legacyLongWritingContextTemplate } from "@/domain/novels/long-writing-context";
 import { expectAccessible } from "../support/accessibility";
 import { withAppFiles } from "../support/app-files";
 import { button, createWork, field, menuItem, openApp, radio, tab } from "../support/author";
+import { configureAuthorCard } from "../support/author-card";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -97,6 +99,9 @@ test("the structure dialogs of a novel are accessible", async () => {
   await visit(tab(page, "人物类型"), button(page, "新建人物类型"));
   await visit(tab(page, "功能配置"), radio(page, "左侧树形结构"));
   await visit(tab(page, "长篇上下文"), field(page, "长篇上下文"));
+  await field(page, "长篇上下文").fill(legacyLongWritingContextTemplate("群山之间"));
+  await visit(button(page, "保存长篇上下文"), button(page, "预览升级"));
+  await visit(button(page, "预览升级"), button(page, "确认升级"));
 });
 
 test("the settings and the compact drawer are accessible", async () => {
@@ -121,6 +126,19 @@ test("the settings and the compact drawer are accessible", async () => {
   await button(page, "放弃修改").click();
   await button(page, "返回工作区").click();
   await visit(button(page, "打开导航"), button(page, "收起短篇，1 部作品"));
+});
+
+test("the author's menu and its dialogs are accessible", async () => {
+  const device = await browser.newDevice();
+  await configureAuthorCard(device, { wechatId: "linshen", appreciationCode: "/favicon.ico" });
+  const page = await openApp(device);
+  const menu = button(page, "作者，打开作者菜单");
+  await visit(button(page, "打开导航"), menu);
+  for (const title of ["联系作者", "赞赏作者"]) {
+    await visit(menu, button(page, title));
+    await visit(button(page, title), button(page, `关闭${title}窗口`));
+    await button(page, "关闭").click();
+  }
 });
 
 test("the kit's controls, Markdown and the start-up failure are accessible", async () => {

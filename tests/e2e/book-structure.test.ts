@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/manifest";
 import { withAppFiles } from "../support/app-files";
-import { button, expectToast, field, radio, tab } from "../support/author";
+import { button, expectToast, field, radio, showPage, tab } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { fillDisk, holdDisk } from "../support/page-disk";
 import { smallBook } from "../support/small-book";
@@ -26,6 +26,7 @@ async function deviceWithBook(manifest = smallBook()): Promise<BrowserContext> {
 async function openStructure(device: BrowserContext): Promise<Page> {
   const page = await device.newPage();
   await page.goto(inject("app"));
+  await showPage(page, "写作");
   await button(page, "打开导航").click();
   await button(page, "雨夜来客更多操作").click();
   await page.getByRole("menuitem", { name: "结构管理" }).click();

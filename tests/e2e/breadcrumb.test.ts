@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
-import { button, createWork, expectToast, openApp, radio } from "../support/author";
+import { button, createWork, expectToast, openApp, radio, reloadApp } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -113,7 +113,7 @@ describe("a chapter", () => {
     await expectTrail(page, "创作空间", "守塔人", "雨夜");
     await button(page, "打开导航").click();
     await page.getByRole("dialog", { name: "导航" }).getByText("雨夜", { exact: true }).waitFor();
-    await page.reload();
+    await reloadApp(page);
     await expectTrail(page, "创作空间", "守塔人", "雨夜");
     await button(page, "更多操作").click();
     await page.getByRole("menuitem", { name: "修改" }).click();
@@ -138,7 +138,7 @@ describe("a chapter", () => {
     await expectToast(page, "成功：章节已删除。");
     await expectTrail(page, "创作空间", "守塔人", "设定 1");
     expect(await button(page, "更多操作").count()).toBe(0);
-    await page.reload();
+    await reloadApp(page);
     await directory(page).click();
     await button(page, "正文，11 个文档").waitFor();
   });

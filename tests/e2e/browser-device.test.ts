@@ -7,13 +7,14 @@ import type { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import type { DeviceFiles, SecretStore } from "@/platform/platform";
 import { browserForTests } from "../support/browser";
 import { findChromium } from "../support/chromium";
-import { testTransactionalFiles } from "../support/device-contract";
+import { testDigests, testTransactionalFiles } from "../support/device-contract";
 import { inPage } from "../support/in-page";
 
 const browser = browserForTests();
 
 const DEVICE = "/tests/support/browser-device.page.ts";
 type Lifecycle = typeof import("../support/browser-device.page").lifecycle;
+type PageDigests = typeof import("../support/browser-device.page").digests;
 
 interface Tab {
   readonly page: Page;
@@ -50,6 +51,12 @@ testTransactionalFiles("in a browser", async (quota) => {
       return (await openTab(device)).files;
     },
   };
+});
+
+testDigests("in a browser", async () => {
+  const { page } = await openTab(await browser.newDevice());
+  const digests = inPage<PageDigests>(page, DEVICE, "digests");
+  return { sha256: async (bytes) => Uint8Array.from(await digests.sha256([...bytes])) };
 });
 
 describe("a browser", () => {

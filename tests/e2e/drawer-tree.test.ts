@@ -4,7 +4,7 @@ import { composeApp } from "@/application/compose";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { withAppFiles } from "../support/app-files";
-import { button } from "../support/author";
+import { button, showPage } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
@@ -57,6 +57,7 @@ async function openDrawer(page: Page): Promise<void> {
 async function openApp(device: BrowserContext): Promise<Page> {
   const page = await device.newPage();
   await page.goto(inject("app"));
+  await showPage(page, "写作");
   await openDrawer(page);
   return page;
 }

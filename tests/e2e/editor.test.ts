@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
-import { button, expectToast, manuscript } from "../support/author";
+import { button, expectToast, manuscript, reloadApp, showPage } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -27,6 +27,7 @@ async function deviceWith(texts: Record<string, string>, open = SECOND): Promise
 async function openText(text: string, open = SECOND): Promise<Page> {
   const page = await (await deviceWith({ [open]: text }, open)).newPage();
   await page.goto(inject("app"));
+  await showPage(page, "写作");
   await manuscript(page).waitFor();
   return page;
 }
@@ -57,7 +58,7 @@ describe("writing", () => {
     expect(await written(page)).toBe(`夜里。${letters}他推开门。`);
     await page.getByLabel("408 个字符").waitFor();
     await saved(page);
-    await page.reload();
+    await reloadApp(page);
     expect(await written(page)).toBe(`夜里。${letters}他推开门。`);
   });
 
@@ -177,7 +178,7 @@ describe("writing", () => {
     await restoreWrites.evaluate((now) => now());
     await page.keyboard.type("y");
     await saved(page);
-    await page.reload();
+    await reloadApp(page);
     expect(await written(page)).toBe(`${long}xy`);
   });
 
@@ -193,7 +194,7 @@ describe("writing", () => {
     expect(await written(page)).toBe("夜里。\n门开着。");
     await page.keyboard.press("Control+Shift+z");
     await saved(page);
-    await page.reload();
+    await reloadApp(page);
     expect(await written(page)).toBe(`夜里。\n门开着。${pasted}`);
   });
 });
@@ -301,6 +302,7 @@ describe("the reading position", () => {
     const device = await deviceWith({ [FIRST]: "第一章的正文。", [SECOND]: LONG });
     const page = await device.newPage();
     await page.goto(inject("app"));
+    await showPage(page, "写作");
     await manuscript(page).hover();
     await page.mouse.wheel(0, 9000);
     await expect.poll(() => paragraph(page)).toBeGreaterThan(50);

@@ -9,7 +9,7 @@ import {
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { withAppFiles } from "../support/app-files";
-import { button, expectToast, field, tab } from "../support/author";
+import { button, expectToast, field, reloadApp, showPage, tab } from "../support/author";
 import { browserForTests } from "../support/browser";
 import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
 import { smallNovel } from "../support/small-novel";
@@ -54,6 +54,7 @@ async function deviceWithNovels({ autoSave = true } = {}): Promise<BrowserContex
 async function openApp(device: BrowserContext): Promise<Page> {
   const page = await device.newPage();
   await page.goto(inject("app"));
+  await showPage(page, "写作");
   await button(page, "打开导航").click();
   return page;
 }
@@ -254,6 +255,7 @@ describe("a novel that was changed since its structure was read", () => {
     const device = await deviceWithNovels({ autoSave: false });
     const page = await device.newPage();
     await page.goto(inject("app"));
+    await showPage(page, "写作");
     await chapter(page).fill("灯塔亮了。");
     await button(page, "打开导航").click();
     await openStructure(page);
@@ -262,7 +264,7 @@ describe("a novel that was changed since its structure was read", () => {
     await button(page, "保存").click();
     await expectToast(page, "成功：世界观分类已创建。");
 
-    await page.reload();
+    await reloadApp(page);
     expect(await chapter(page).inputValue()).toBe("灯塔亮了。");
   });
 });

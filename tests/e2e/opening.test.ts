@@ -1,6 +1,7 @@
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/app-files";
+import { manuscript, showPage } from "../support/author";
 import { browserForTests, PHONE } from "../support/browser";
 import { generatedNovel } from "../support/novel";
 import { writeOpenNovel } from "../support/open-novel";
@@ -85,7 +86,8 @@ test("a disk that is gone in the middle of a change stops the app, until it is b
 
   await bringBack.evaluate((run) => run());
   await reload.click();
-  expect(await page.getByRole("textbox").inputValue()).toBe("雨下了一夜。");
+  await showPage(page, "写作");
+  expect(await manuscript(page).inputValue()).toBe("雨下了一夜。");
   await workspaceIn(page).click();
   await page.getByRole("button", { name: "设置", exact: true }).click();
   await page.getByRole("heading", { name: "设置", exact: true }).waitFor();

@@ -1,19 +1,26 @@
 import type { Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
+import { field, tab } from "../support/author";
 import { browserForTests, PHONE } from "../support/browser";
 
 const browser = browserForTests();
 
 async function openPager(): Promise<Page> {
   const page = await (await browser.newDevice()).newPage();
-  await page.goto(`${inject("app")}/pager-gallery`);
-  await page.getByRole("tab", { name: "聊天" }).waitFor();
+  await page.goto(inject("app"));
+  await tab(page, "聊天").waitFor();
   return page;
 }
 
-const selected = (page: Page) => page.getByRole("tab", { selected: true }).textContent();
-const leftOf = async (page: Page, name: string) =>
-  (await page.locator(`[aria-label="${name}"]`).boundingBox())?.x;
+const selected = (page: Page) =>
+  page.getByRole("tab", { name: /聊天|写作/, selected: true }).textContent();
+const leftOf = async (page: Page, name: "聊天" | "写作") =>
+  (
+    await page
+      .locator(".workspace-pages > *")
+      .nth(name === "聊天" ? 0 : 1)
+      .boundingBox()
+  )?.x;
 
 /** A finger that moves over the page in a few steps, and is lifted at the end. */
 async function swipe(page: Page, by: { readonly x: number; readonly y: number }): Promise<void> {
@@ -44,7 +51,7 @@ test("a swipe over a third of the width switches the page, a shorter one does no
   for (const [x, page_] of swipes) {
     await swipe(page, { x, y: 20 });
     await expect.poll(() => selected(page), { message: `after ${x}` }).toBe(page_);
-    await expect.poll(() => leftOf(page, `${page_}页`)).toBe(0);
+    await expect.poll(() => leftOf(page, page_)).toBe(0);
   }
 });
 
@@ -52,18 +59,17 @@ test("scrolling up or down leaves the page where it is", async () => {
   const page = await openPager();
   await swipe(page, { x: -THIRD, y: -2 * THIRD });
   expect(await selected(page)).toBe("聊天");
-  expect(await leftOf(page, "聊天页")).toBe(0);
+  expect(await leftOf(page, "聊天")).toBe(0);
 });
 
 test("a tab switches the page, and the keyboard passes over the hidden one", async () => {
   const page = await openPager();
-  await page.getByRole("textbox", { name: "聊天页" }).fill("半句话");
-  await page.getByRole("tab", { name: "写作" }).click();
-  await expect.poll(() => leftOf(page, "写作页")).toBe(0);
+  await field(page, "智能体消息").fill("半句话");
+  await tab(page, "写作").click();
+  await expect.poll(() => leftOf(page, "写作")).toBe(0);
+  await page.getByRole("button", { name: "新建对话" }).focus();
   await page.keyboard.press("Tab");
-  expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe(
-    "写作页",
-  );
-  await page.getByRole("tab", { name: "聊天" }).click();
-  expect(await page.getByRole("textbox", { name: "聊天页" }).inputValue()).toBe("半句话");
+  expect(await page.locator(".workspace-pages > *").nth(1).locator(":focus").count()).toBe(1);
+  await tab(page, "聊天").click();
+  expect(await field(page, "智能体消息").inputValue()).toBe("半句话");
 });

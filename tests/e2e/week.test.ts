@@ -12,6 +12,7 @@ import {
   menuItem,
   openApp,
   openDocument,
+  reloadApp,
   waitForDocument,
   waitForNoOverlay,
   write,
@@ -67,7 +68,7 @@ test("a week of writing", { timeout: 300_000 }, async () => {
   await button(page, "撤销").click();
   expect(await written()).toBe("沈砚开了门。沈砚看见一把伞。");
   await button(page, "还原").click();
-  await page.reload();
+  await reloadApp(page);
   expect(await written()).toBe("林深开了门。林深看见一把伞。");
 
   // Thursday: a novel, with a new worldbuilding category.

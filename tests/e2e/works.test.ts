@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { withAppFiles } from "../support/app-files";
 import { button, createWork, openApp } from "../support/author";
+import { configureAuthorCard } from "../support/author-card";
 import { browserForTests } from "../support/browser";
 import { fillDisk, holdDisk } from "../support/page-disk";
 
@@ -112,12 +113,7 @@ describe("a work", () => {
 
 test("the drawer's footer shows the publisher's contact, when one is configured", async () => {
   const device = await browser.newDevice();
-  await device.route("**/*.js", async (route) => {
-    const response = await route.fetch();
-    const unset = String.raw`\"wechatId\":\"\"`; // app.json, as the build carries it
-    const body = (await response.text()).replace(unset, String.raw`\"wechatId\":\"linshen\"`);
-    await route.fulfill({ response, body });
-  });
+  await configureAuthorCard(device, { wechatId: "linshen" });
   const page = await openApp(device);
   await button(page, "打开导航").click();
   await button(page, "作者，打开作者菜单").click();

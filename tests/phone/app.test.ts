@@ -15,6 +15,7 @@ test.each(["短篇", "剧本", "长篇"] as const)(
     await app.type(MANUSCRIPT, "他推开门。雨停了。");
     await app.goToBackground();
     const again = await startApp();
+    await again.press("写作", "tab");
     expect(again.screen.getByLabelText(MANUSCRIPT).props.value).toBe("他推开门。雨停了。");
   },
 );

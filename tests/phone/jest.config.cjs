@@ -33,6 +33,7 @@ module.exports = {
   },
   setupFiles: [
     ...preset.setupFiles,
+    "react-native-gesture-handler/jestSetup",
     "<rootDir>/tests/phone/support/engine.ts",
     "<rootDir>/tests/phone/support/native-modules.ts",
   ],

@@ -1,6 +1,6 @@
 import { describe, expect, jest, test } from "@jest/globals";
 import type { Platform } from "@/platform/platform";
-import { testDeviceFiles } from "../support/device-contract";
+import { testDeviceFiles, testDigests } from "../support/device-contract";
 import { emptyPhoneForEachTest } from "./support/phone";
 
 const mockFetch = jest.fn<(url: string, init: object) => Promise<unknown>>();
@@ -15,6 +15,7 @@ function startPlatform(): Platform {
 }
 
 testDeviceFiles("on the phone", async () => ({ files: startPlatform().files }));
+testDigests("on the phone", async () => startPlatform().digests);
 
 describe("the phone's platform", () => {
   test("notes and secrets outlive the app until they are deleted", async () => {

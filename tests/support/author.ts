@@ -12,7 +12,7 @@ export const tab = control("tab");
 export const manuscript = (page: Page) => field(page, /Markdown 文本$/);
 
 /** Waits for a toast. Every open modal renders it, and the last one is on top. */
-export const expectToast = (page: Page, message: string) =>
+export const expectToast = (page: Page, message: string | RegExp) =>
   control("alert")(page, message).last().waitFor();
 
 /** Waits until no drawer, menu or dialog is open. */
@@ -25,11 +25,26 @@ export async function waitForDocument(page: Page, title: string): Promise<void> 
   await waitForNoOverlay(page);
 }
 
+/** Opens the app and goes from the chat page, on which it starts, to the writing page. */
 export async function openApp(device: BrowserContext): Promise<Page> {
   const page = await device.newPage();
   await page.goto(inject("app"));
-  await button(page, "打开导航").waitFor();
+  await showPage(page, "写作");
   return page;
+}
+
+/** Loads the app anew, and returns to the writing page. */
+export async function reloadApp(page: Page): Promise<void> {
+  await page.reload();
+  await showPage(page, "写作");
+}
+
+/** Presses the page's tab and waits until the page has slid into place. */
+export async function showPage(page: Page, name: "聊天" | "写作"): Promise<void> {
+  await tab(page, name).click();
+  await page.locator(".workspace-pages").evaluate(async (pages) => {
+    await Promise.allSettled(pages.getAnimations().map(({ finished }) => finished));
+  });
 }
 
 /** Closes the page like its close button: unload events fire, but nothing is awaited. */

@@ -1,3 +1,4 @@
+import type { Conversation } from "@/domain/conversation/conversation";
 import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { DeviceFiles } from "@/platform/platform";
@@ -13,12 +14,13 @@ export interface OpenNovel {
   readonly documentId: string;
   /** What documents hold, by their ids. The others have no files: a large novel would take minutes. */
   readonly texts: Readonly<Record<string, string>>;
+  readonly conversation?: Conversation;
 }
 
 /** Puts a novel on a device, so that the app there opens it at one of its documents. */
 export async function writeOpenNovel(
   files: DeviceFiles,
-  { novel, documentId, texts }: OpenNovel,
+  { novel, documentId, texts, conversation }: OpenNovel,
 ): Promise<void> {
   const write = (path: string, text: string) => files.writeText(`quillmere-v1/${path}`, text);
   const root = projectRootPath("long", novel.bookId);
@@ -31,6 +33,7 @@ export async function writeOpenNovel(
     const text = texts[id];
     if (text !== undefined) await write(`${root}/${path}`, text);
   }
+  if (conversation) await write(`${root}/conversation.json`, JSON.stringify(conversation));
   const session = selectedSession(openedDocument(novel, documentId), WRITTEN_AT);
   await write(WORKSPACE_SESSION_FILE, JSON.stringify(session));
 }

@@ -1,6 +1,6 @@
 import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
 import type { AppState, StoreAccess } from "@/application/state";
-import { replaceProjectAgentQuestions } from "@/domain/agent/question-state";
+import { replaceProjectAgentQuestions, settledAgentQuestionIds } from "@/domain/agent/question-state";
 import type { AgentStatePort, AgentWorkspaceScope } from "@/domain/agent/state-port";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { isActiveProposalStatus } from "@/domain/proposals/proposal";
@@ -75,7 +75,9 @@ export class AgentStateLoader {
     const { get, set } = this.store;
     this.mark(scope, "loading");
     try {
-      const loaded = await this.agentState.loadWorkspaceState(projectId, scope);
+      const settledQuestionIds = settledAgentQuestionIds(get().agentQuestionState);
+      const query = { ...scope, settledQuestionIds };
+      const loaded = await this.agentState.loadWorkspaceState(projectId, query);
       const { proposals, questions } = loaded;
       if ([loaded, ...proposals, ...questions].some((record) => record.projectId !== projectId)) {
         throw new QuillmereError("protocol", "智能体状态与请求作品不匹配。");

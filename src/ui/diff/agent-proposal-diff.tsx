@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
+import { useConversationDisclosure } from "@/ui/kit/disclosure";
 import { control, fontFamilies, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -29,7 +29,7 @@ export function AgentProposalDiff({
 }: AgentProposalDiffProps) {
   const { colors } = useTheme();
   const styles = useStyles();
-  const [expanded, setExpanded] = useState(initiallyExpanded);
+  const [expanded, setExpanded] = useConversationDisclosure(`diff:${title}`, initiallyExpanded);
   return (
     <View style={[styles.box, embedded && styles.embedded]}>
       {disclosure && (

@@ -1,8 +1,10 @@
 import { useRef } from "react";
 import { AccessibilityInfo, StyleSheet, TextInput } from "react-native";
+import { GestureDetector } from "react-native-gesture-handler";
 import { useTheme } from "@/ui/theme/provider";
 import { useContent } from "./edited-text";
 import { WRITING_PADDING } from "./screen-styles";
+import { fieldTouchGesture } from "./touch-gesture";
 import { viewportProgress } from "./viewport/progress";
 import { useEditorViewportRestore } from "./viewport/use-editor-viewport-restore";
 import type { WritingFieldProps } from "./writing-field-props";
@@ -18,58 +20,62 @@ export function WritingField(props: WritingFieldProps) {
   const { colors } = useTheme();
   const restore = useEditorViewportRestore(props);
   const heights = useRef({ content: 0, viewport: 0 });
+  const { onTouchStart, onTouchMove, onTouchEnd, onTouchCancel, ...fieldProps } = tapToType;
+  const touches = fieldTouchGesture({ onTouchStart, onTouchMove, onTouchEnd, onTouchCancel });
   return (
-    <TextInput
-      {...tapToType}
-      ref={(input) => {
-        inputRef.current = input;
-      }}
-      multiline
-      scrollEnabled
-      autoCorrect
-      autoCapitalize="sentences"
-      textAlignVertical="top"
-      textBreakStrategy="simple" // or typing moves the words in the lines above
-      underlineColorAndroid="transparent"
-      aria-label={props.label}
-      accessibilityHint={props.hint}
-      accessibilityActions={[{ name: "activate", label: "开始编辑正文" }]}
-      onAccessibilityAction={({ nativeEvent }) => {
-        if (nativeEvent.actionName === "activate") tapToType.onAccessibilityTap();
-      }}
-      onFocus={async () => {
-        // Android's field answers a screen reader's double tap by itself, and only takes the focus.
-        if (await AccessibilityInfo.isScreenReaderEnabled()) tapToType.onAccessibilityTap();
-      }}
-      placeholder={props.placeholder}
-      placeholderTextColor={colors.faint}
-      selectionColor={colors.primary}
-      value={useContent(text)}
-      onChangeText={(typed) => {
-        restore.end();
-        props.onChangeText(typed);
-      }}
-      onSelectionChange={({ nativeEvent: { selection } }) => {
-        if (!restore.revertSelection(selection)) props.onChangeSelection(selection);
-      }}
-      onContentSizeChange={({ nativeEvent }) => {
-        heights.current.content = nativeEvent.contentSize.height;
-        restore.apply();
-      }}
-      onLayout={({ nativeEvent }) => {
-        heights.current.viewport = nativeEvent.layout.height;
-      }}
-      onScroll={({ nativeEvent }) => {
-        const { y } = nativeEvent.contentOffset;
-        const { content, viewport } = heights.current;
-        tapToType.onScroll();
-        props.onScrollTo(y);
-        if (content > 0 && !restore.isRestoring()) {
-          position.noteProgress(viewportProgress(y, content, viewport));
-        }
-      }}
-      style={[styles.field, props.reading, { color: colors.ink }]}
-    />
+    <GestureDetector gesture={touches}>
+      <TextInput
+        {...fieldProps}
+        ref={(input) => {
+          inputRef.current = input;
+        }}
+        multiline
+        scrollEnabled
+        autoCorrect
+        autoCapitalize="sentences"
+        textAlignVertical="top"
+        textBreakStrategy="simple" // or typing moves the words in the lines above
+        underlineColorAndroid="transparent"
+        aria-label={props.label}
+        accessibilityHint={props.hint}
+        accessibilityActions={[{ name: "activate", label: "开始编辑正文" }]}
+        onAccessibilityAction={({ nativeEvent }) => {
+          if (nativeEvent.actionName === "activate") tapToType.onAccessibilityTap();
+        }}
+        onFocus={async () => {
+          // Android's field answers a screen reader's double tap by itself, and only takes the focus.
+          if (await AccessibilityInfo.isScreenReaderEnabled()) tapToType.onAccessibilityTap();
+        }}
+        placeholder={props.placeholder}
+        placeholderTextColor={colors.faint}
+        selectionColor={colors.primary}
+        value={useContent(text)}
+        onChangeText={(typed) => {
+          restore.end();
+          props.onChangeText(typed);
+        }}
+        onSelectionChange={({ nativeEvent: { selection } }) => {
+          if (!restore.revertSelection(selection)) props.onChangeSelection(selection);
+        }}
+        onContentSizeChange={({ nativeEvent }) => {
+          heights.current.content = nativeEvent.contentSize.height;
+          restore.apply();
+        }}
+        onLayout={({ nativeEvent }) => {
+          heights.current.viewport = nativeEvent.layout.height;
+        }}
+        onScroll={({ nativeEvent }) => {
+          const { y } = nativeEvent.contentOffset;
+          const { content, viewport } = heights.current;
+          tapToType.onScroll();
+          props.onScrollTo(y);
+          if (content > 0 && !restore.isRestoring()) {
+            position.noteProgress(viewportProgress(y, content, viewport));
+          }
+        }}
+        style={[styles.field, props.reading, { color: colors.ink }]}
+      />
+    </GestureDetector>
   );
 }
 

@@ -1,23 +1,13 @@
-import { useState } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
-import type { UserPreferences } from "@/domain/preferences/preferences";
 import { useAppStore } from "@/ui/app-store";
+import { APPROVAL_MODE_OPTIONS } from "@/ui/chat/run-settings/labels";
 import { TextViewModeControl } from "@/ui/editor/text-view-mode-control";
-import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { spacing } from "@/ui/theme/design-tokens";
-import { approvalModeLabel } from "./approval-mode-label";
 import { settingsPage } from "./page";
 import { SettingsScreen } from "./screen";
 import { SettingsCard, SettingsSection } from "./section";
 import { SettingsText, SettingsToggleRow } from "./toggle-row";
-
-const APPROVAL_MODES = [
-  { mode: "request-approval", description: "智能体修改或写入正文前，需要由你确认。" },
-  {
-    mode: "auto",
-    description: "智能体产生写入后立即自动批准，并在后台串行保存。自动审批可能会出错。",
-  },
-] as const;
+import { useSavePreferences } from "./use-save-preferences";
 
 const TEXT_VIEW_LABEL = "文本默认选择";
 
@@ -26,17 +16,17 @@ export function GeneralSettingsScreen() {
   const defaultTextViewMode = useAppStore((app) => app.preferences.defaultTextViewMode);
   const autoSave = useAppStore((app) => app.preferences.autoSave);
   const expandSidebarDirectories = useAppStore((app) => app.preferences.expandSidebarDirectories);
-  const { saving, save } = useSavePreferences();
+  const { saving, save } = useSavePreferences("常规设置未能保存，请重试。");
   return (
     <SettingsScreen title="常规">
       <ScrollView contentContainerStyle={settingsPage.content}>
         <SettingsSection label="权限">
           <SettingsCard radioGroupLabel="智能体默认审批方式">
-            {APPROVAL_MODES.map(({ mode, description }) => (
+            {APPROVAL_MODE_OPTIONS.map(({ value: mode, label, description }) => (
               <SettingsToggleRow
                 key={mode}
                 role="radio"
-                label={approvalModeLabel(mode)}
+                label={label}
                 description={description}
                 value={mode === permissionMode}
                 disabled={saving}
@@ -89,20 +79,6 @@ export function GeneralSettingsScreen() {
       </ScrollView>
     </SettingsScreen>
   );
-}
-
-/** Saves one change at a time; a change made meanwhile is ignored. */
-function useSavePreferences() {
-  const updatePreferences = useAppStore((app) => app.updatePreferences);
-  const { showError } = useAppToast();
-  const [saving, setSaving] = useState(false);
-  const save = async (patch: Partial<UserPreferences>) => {
-    if (saving) return;
-    setSaving(true);
-    await updatePreferences(patch).catch(() => showError("常规设置未能保存，请重试。"));
-    setSaving(false);
-  };
-  return { saving, save };
 }
 
 const styles = StyleSheet.create({ textView: { gap: spacing.md, padding: spacing.lg } });

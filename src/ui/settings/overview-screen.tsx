@@ -2,9 +2,10 @@ import { useRouter } from "expo-router";
 import type { ReactNode } from "react";
 import { ScrollView } from "react-native";
 import { useAppStore } from "@/ui/app-store";
+import { approvalModeLabel } from "@/ui/chat/run-settings/labels";
 import { customModelsSummary } from "@/ui/models/custom-models";
 import { APPEARANCE_LABELS } from "./appearance/labels";
-import { approvalModeLabel } from "./approval-mode-label";
+import { contextSettingsSummary } from "./context/options";
 import { settingsPage } from "./page";
 import { SettingsRow } from "./row";
 import { SettingsScreen } from "./screen";
@@ -16,6 +17,7 @@ export function SettingsOverviewScreen() {
   const open = useRouter().navigate; // a second press would push the page a second time
   const appearance = useAppStore((app) => app.preferences.appearance);
   const permissionMode = useAppStore((app) => app.preferences.permissionMode);
+  const compaction = useAppStore((app) => app.preferences.contextCompaction);
   const modelSettings = useAppStore((app) => app.modelSettings);
   return (
     <SettingsScreen title="设置" backLabel="返回工作区" parent="/">
@@ -32,6 +34,12 @@ export function SettingsOverviewScreen() {
             label="外观"
             value={APPEARANCE_LABELS[appearance]}
             onPress={() => open("/settings/appearance")}
+          />
+          <SettingsRow
+            icon="history"
+            label="上下文压缩"
+            value={contextSettingsSummary(compaction.enabled, compaction.budgetTokens)}
+            onPress={() => open("/settings/context")}
           />
         </SettingsGroup>
         <SettingsGroup label="模型与用量">

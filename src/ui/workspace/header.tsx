@@ -1,46 +1,47 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
-import { AppIcon } from "@/ui/kit/controls/app-icon";
+import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
 import { control, radii, spacing } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import type { WorkspaceMode } from "./modes";
+import { WORKSPACE_MODES, type WorkspaceMode } from "./modes";
 
 interface WorkspaceHeaderProps {
-  /** The pages to show as tabs. */
-  readonly modes: readonly WorkspaceMode[];
   readonly mode: WorkspaceMode;
   readonly drawerOpen: boolean;
+  readonly historyOpen: boolean;
+  readonly canStartNewConversation: boolean;
   readonly onChangeMode: (mode: WorkspaceMode) => void;
   readonly onOpenDrawer: () => void;
+  readonly onOpenHistory: () => void;
+  readonly onNewConversation: () => void;
 }
 
 const MODE_LABELS = { chat: "聊天", writing: "写作" } as const;
 
 export function WorkspaceHeader({
-  modes,
   mode,
   drawerOpen,
+  historyOpen,
+  canStartNewConversation,
   onChangeMode,
   onOpenDrawer,
+  onOpenHistory,
+  onNewConversation,
 }: WorkspaceHeaderProps) {
-  const { colors } = useTheme();
   const styles = useStyles();
   return (
     <View style={styles.header}>
       <View style={styles.side}>
-        <Pressable
-          role="button"
-          aria-label="打开导航"
-          aria-expanded={drawerOpen}
-          hitSlop={4}
+        <HeaderButton
+          icon="menu"
+          size={22}
+          label="打开导航"
+          expanded={drawerOpen}
           onPress={onOpenDrawer}
-          style={({ pressed }) => [styles.iconButton, pressed && styles.pressed]}
-        >
-          <AppIcon name="menu" size={22} color={colors.ink} />
-        </Pressable>
+        />
       </View>
       <View role="tablist" style={styles.tabs}>
-        {modes.map((one) => (
+        {WORKSPACE_MODES.map((one) => (
           <ModeTab
             key={one}
             label={MODE_LABELS[one]}
@@ -50,8 +51,55 @@ export function WorkspaceHeader({
           />
         ))}
       </View>
-      <View style={styles.side} />
+      <View style={styles.side}>
+        <HeaderButton
+          icon="history"
+          label="历史对话"
+          expanded={historyOpen}
+          onPress={onOpenHistory}
+        />
+        <HeaderButton
+          icon="new-conversation"
+          label="新建对话"
+          disabled={!canStartNewConversation}
+          onPress={onNewConversation}
+        />
+      </View>
     </View>
+  );
+}
+
+interface HeaderButtonProps {
+  readonly icon: IconName;
+  readonly size?: number;
+  readonly label: string;
+  readonly expanded?: boolean;
+  readonly disabled?: boolean;
+  readonly onPress: () => void;
+}
+
+function HeaderButton({
+  icon,
+  size = 21,
+  label,
+  expanded,
+  disabled = false,
+  onPress,
+}: HeaderButtonProps) {
+  const { colors } = useTheme();
+  const styles = useStyles();
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      aria-expanded={expanded}
+      disabled={disabled}
+      hitSlop={4}
+      onPress={onPress}
+      style={({ pressed }) => [styles.iconButton, pressed && styles.pressed]}
+    >
+      <AppIcon name={icon} size={size} color={disabled ? colors.faint : colors.ink} />
+    </Pressable>
   );
 }
 

@@ -1,8 +1,9 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
-import { Keyboard, ScrollView, StyleSheet } from "react-native";
+import { Keyboard, ScrollView, StyleSheet, View } from "react-native";
+import { Gesture, GestureDetector, GestureHandlerRootView } from "react-native-gesture-handler";
 import { InertView } from "@/ui/kit/modals/inert-view";
+import { useReduceMotion } from "@/ui/kit/use-reduce-motion";
 import { getWorkspaceModeAfterDrag, getWorkspacePageOffset, type WorkspaceMode } from "./modes";
-import { useReduceMotion } from "./use-reduce-motion";
 
 export interface WorkspacePagerProps {
   readonly chat: ReactNode;
@@ -12,7 +13,14 @@ export interface WorkspacePagerProps {
   readonly onChangeMode: (mode: WorkspaceMode) => void;
 }
 
-/** Two pages side by side. It follows `mode`, and a finger that drags at least a third across. */
+/** Above Android's touch slop, so that a table or a code block that scrolls sideways is first. */
+const DRAG_SLOP = 16;
+
+/**
+ * Two pages side by side. It follows `mode`, and a finger that drags at least a third across.
+ *
+ * A gesture handler moves the scroll view, which would never get a touch that begins on a long text.
+ */
 export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspacePagerProps) {
   const scrollRef = useRef<ScrollView>(null);
   const [pageWidth, setPageWidth] = useState(0);
@@ -59,52 +67,83 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the effect event reads both
   useEffect(() => syncWithProps(), [mode, pageWidth]);
 
+  const beginDrag = () => {
+    position.current.dragFrom = position.current.mode;
+    Keyboard.dismiss();
+  };
+  const dragBy = (distance: number) => {
+    const start = getWorkspacePageOffset(position.current.mode, pageWidth);
+    const x = Math.max(0, Math.min(start - distance, pageWidth));
+    position.current.offset = x;
+    scrollRef.current?.scrollTo({ x, y: 0, animated: false });
+  };
+  const endDrag = (distance: number) => {
+    const from = position.current.dragFrom ?? position.current.mode;
+    position.current.dragFrom = null;
+    const offset = getWorkspacePageOffset(from, pageWidth) - distance;
+    settleOn(getWorkspaceModeAfterDrag(from, offset, pageWidth), animated);
+  };
+  const swipe = useSidewaysDrag(beginDrag, dragBy, endDrag);
+
   return (
-    <ScrollView
-      ref={scrollRef}
-      horizontal
-      directionalLockEnabled
-      nestedScrollEnabled
-      bounces={false}
-      overScrollMode="never"
-      showsHorizontalScrollIndicator={false}
-      decelerationRate="fast"
-      scrollEventThrottle={16}
-      scrollsToTop={false}
-      scrollsChildToFocus={false}
-      automaticallyAdjustKeyboardInsets={false}
-      contentInsetAdjustmentBehavior="never"
-      keyboardShouldPersistTaps="handled"
-      style={styles.pager}
-      onLayout={({ nativeEvent }) => {
-        const { width } = nativeEvent.layout;
-        if (width > 0) setPageWidth(width);
-      }}
-      onScrollBeginDrag={() => {
-        position.current.dragFrom = position.current.mode;
-        Keyboard.dismiss();
-      }}
-      onScrollEndDrag={({ nativeEvent }) => {
-        const from = position.current.dragFrom ?? position.current.mode;
-        position.current.dragFrom = null;
-        const offset = nativeEvent.contentOffset.x;
-        position.current.offset = offset;
-        settleOn(getWorkspaceModeAfterDrag(from, offset, pageWidth), animated);
-      }}
-      onMomentumScrollEnd={({ nativeEvent }) => {
-        position.current.animating = false;
-        stayOnPage(nativeEvent.contentOffset.x);
-      }}
-      onScroll={({ nativeEvent }) => stayOnPage(nativeEvent.contentOffset.x)}
-    >
-      <InertView inert={mode !== "chat"} style={{ width: pageWidth }}>
-        {chat}
-      </InertView>
-      <InertView inert={mode !== "writing"} style={{ width: pageWidth }}>
-        {writing}
-      </InertView>
-    </ScrollView>
+    <GestureHandlerRootView style={styles.pager}>
+      <GestureDetector gesture={swipe}>
+        <View
+          collapsable={false}
+          style={styles.pager}
+          onLayout={({ nativeEvent }) => {
+            const { width } = nativeEvent.layout;
+            if (width > 0) setPageWidth(width);
+          }}
+        >
+          <ScrollView
+            ref={scrollRef}
+            horizontal
+            scrollEnabled={false}
+            bounces={false}
+            overScrollMode="never"
+            showsHorizontalScrollIndicator={false}
+            scrollEventThrottle={16}
+            scrollsToTop={false}
+            scrollsChildToFocus={false}
+            automaticallyAdjustKeyboardInsets={false}
+            contentInsetAdjustmentBehavior="never"
+            keyboardShouldPersistTaps="handled"
+            style={styles.pager}
+            onMomentumScrollEnd={({ nativeEvent }) => {
+              position.current.animating = false;
+              stayOnPage(nativeEvent.contentOffset.x);
+            }}
+            onScroll={({ nativeEvent }) => stayOnPage(nativeEvent.contentOffset.x)}
+          >
+            <InertView inert={mode !== "chat"} style={{ width: pageWidth }}>
+              {chat}
+            </InertView>
+            <InertView inert={mode !== "writing"} style={{ width: pageWidth }}>
+              {writing}
+            </InertView>
+          </ScrollView>
+        </View>
+      </GestureDetector>
+    </GestureHandlerRootView>
   );
+}
+
+/** The distances say how far the finger is to the right of where it began; 0 for a cancelled drag. */
+function useSidewaysDrag(
+  onBegin: () => void,
+  onMove: (distance: number) => void,
+  onEnd: (distance: number) => void,
+) {
+  return Gesture.Pan()
+    .runOnJS(true)
+    .withTestId("workspace-pager")
+    .maxPointers(1)
+    .activeOffsetX([-DRAG_SLOP, DRAG_SLOP])
+    .failOffsetY([-DRAG_SLOP, DRAG_SLOP])
+    .onStart(onBegin)
+    .onUpdate(({ translationX }) => onMove(translationX))
+    .onEnd(({ translationX }, isReleased) => onEnd(isReleased ? translationX : 0));
 }
 
 /** Scroll state, kept in a ref so that it causes no re-render. */

@@ -20,6 +20,9 @@ jest.mock("expo-secure-store/build/ExpoSecureStore", () => ({
   },
 }));
 jest.mock("expo-crypto", () => ({
+  CryptoDigestAlgorithm: { SHA256: "SHA-256" },
+  digest: async (algorithm: string, bytes: Uint8Array) =>
+    Uint8Array.from(require("node:crypto").createHash(algorithm).update(bytes).digest()).buffer,
   randomUUID: () => require("node:crypto").randomUUID(),
   getRandomValues: (bytes: Uint8Array) => require("node:crypto").randomFillSync(bytes),
 }));

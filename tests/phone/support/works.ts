@@ -5,9 +5,11 @@ export const MANUSCRIPT = /Markdown 文本$/;
 type WorkType = "短篇" | "剧本" | "长篇";
 type App = Awaited<ReturnType<typeof startApp>>;
 
+/** Ends on the writing page. */
 export async function startWithWork(type: WorkType): Promise<App> {
   const app = await startApp();
   await createWork(app, type, "雨夜来客");
+  await app.press("写作", "tab");
   return app;
 }
 

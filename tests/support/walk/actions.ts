@@ -35,7 +35,7 @@ export const WALK_ACTIONS: Readonly<Record<string, WalkAction>> = {
 
 async function type(walker: Walker): Promise<void> {
   do {
-    walker.app.updateDocument(walker.app.document + walker.newWord());
+    walker.type();
     await walker.wait(walker.dice.pick([0, 300, 600, 600]) ?? 0);
   } while (walker.dice.chance(30));
 }

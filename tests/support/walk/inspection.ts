@@ -1,9 +1,14 @@
+import assert from "node:assert";
+import { createHash } from "node:crypto";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { UserPreferences } from "@/domain/preferences/preferences";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { editableSelections } from "@/storage/workspace/session-recovery";
+import type { Digests } from "@/platform/platform";
 import { appStorageOn } from "../workspace";
 
 /** A document or a conversation session. */
@@ -19,14 +24,28 @@ export interface Inspection {
   readonly titles: ReadonlyMap<string, string>;
   readonly placesOfWord: ReadonlyMap<string, readonly Place[]>;
   readonly preferences: UserPreferences;
+  readonly proposals: ReadonlyMap<string, AgentProposal>;
 }
 
 /** Works on a copy of the disk, so the running app notices nothing. */
-export async function inspect(disk: MemoryDisk): Promise<Inspection> {
+export async function startOnCopy(disk: MemoryDisk) {
   const device = memoryPlatform({ disk: disk.afterPowerCut() });
   await device.claimWorkspace();
-  const { workspace, documents } = appStorageOn(device);
-  const { workspace: view, document, conversation, preferences } = await workspace.bootstrap();
+  const storage = appStorageOn({ ...device, digests: INSTANT_DIGESTS });
+  return { ...storage, loaded: await storage.workspace.bootstrap() };
+}
+
+/** The platform's digests answer from another thread, which would make a walk unrepeatable. */
+export const INSTANT_DIGESTS: Digests = {
+  sha256: async (bytes) => createHash("sha256").update(bytes).digest(),
+};
+
+/** Fails when a manifest, an index or a proposal is invalid, or a transaction stays unfinished. */
+export async function inspect(disk: MemoryDisk): Promise<Inspection> {
+  const { loaded, documents, agent } = await startOnCopy(disk);
+  const { workspace: view, document, conversation, preferences } = loaded;
+  assert.deepEqual(agent.locks.lockedProjectIds(), [], "A work stays locked.");
+  const proposals = new Map<string, AgentProposal>();
   const placesOfWord = new Map<string, readonly Place[]>();
 
   const addText = (text: string, place: Place) => {
@@ -46,8 +65,14 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
   }
   const trees = view?.trees ?? [];
   for (const tree of trees) {
-    const { projectId } = tree;
-    const selections = [...editableSelections([tree])];
+    const { projectId, workspaceType } = tree;
+    const stored = await agent.proposals.select(workspaceType, projectId, () => true);
+    assert.deepEqual(stored.invalid, [], "A proposal is damaged.");
+    for (const proposal of stored.proposals) {
+      assert.notEqual(proposal.status, "accepting", "A proposal is neither applied nor open.");
+      proposals.set(proposal.id, proposal);
+    }
+    const selections = documentsOf(tree);
     for (const selection of selections) {
       addText((await documents.read(selection)).content, { projectId, id: selection.documentId });
     }
@@ -55,7 +80,12 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
     if (first) addConversation((await documents.load(first)).active.conversation, projectId);
   }
   const titles = new Map(trees.map(({ projectId, label }) => [projectId, label]));
-  return { titles, placesOfWord, preferences };
+  return { titles, placesOfWord, preferences, proposals };
+}
+
+function documentsOf(node: WorkspaceTreeNode): readonly WorkspaceDocumentSelection[] {
+  const own = node.readOnly ? [] : [node.document, node.characterStateDocument];
+  return [...own.filter((document) => document != null), ...node.children.flatMap(documentsOf)];
 }
 
 export const ROOT_DOCUMENT_ID = "root";

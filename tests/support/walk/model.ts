@@ -10,8 +10,9 @@ import { type Inspection, wordsIn } from "./inspection";
  * - "saved": the app showed it as saved. It must be there.
  * - "erased": removed in the editor, which was not yet called saved. It may be there or not.
  * - "deleted": its removal was confirmed. It must never come back.
+ * - "released": the author has let a proposal remove it or bring it back. It may be there or not.
  */
-export type WordState = "unsaved" | "saved" | "erased" | "deleted";
+export type WordState = "unsaved" | "saved" | "erased" | "deleted" | "released";
 
 interface Word {
   state: WordState;
@@ -27,7 +28,19 @@ export class Model {
   /** Erased in this run of the app: the next "saved" confirms it. */
   beingErased: readonly string[] = [];
   hasUsedRoot = false;
+  /** How many words there were when the agent had staged a delete, by the delete's summary. */
+  readonly wordCountAtDelete = new Map<string, number>();
   private readonly words = new Map<string, Word>();
+  /** The saved words that each applied proposal has removed. */
+  private readonly replacedBy = new Map<string, readonly Word[]>();
+
+  get wordCount(): number {
+    return this.words.size;
+  }
+
+  isSaved(text: string): boolean {
+    return this.words.get(text)?.state === "saved";
+  }
 
   newWord(projectId: string | null): string {
     this.hasUsedRoot ||= projectId === null;
@@ -39,10 +52,31 @@ export class Model {
   mark(words: readonly string[], state: WordState): void {
     for (const text of words) {
       const word = this.words.get(text);
-      if (!word || word.state === "deleted") continue;
+      if (!word || word.state === "deleted" || word.state === "released") continue;
       // An erasure may wait in the journal, and take effect at any later start.
       if (word.state !== "erased" || state === "deleted") word.state = state;
     }
+  }
+
+  release(texts: readonly string[]): void {
+    for (const text of texts) {
+      const word = this.words.get(text);
+      if (word) word.state = "released";
+    }
+  }
+
+  /** A proposal has removed these words, with the author's consent. */
+  replace(proposalId: string, isGone: (text: string, number: number) => boolean): void {
+    const gone = [...this.words].filter(([text], number) => isGone(text, number));
+    const saved = gone.map(([, word]) => word).filter(({ state }) => state === "saved");
+    this.replacedBy.set(proposalId, saved);
+    this.release(gone.map(([text]) => text));
+  }
+
+  /** The proposal is undone: what it removed must be there again. */
+  restore(proposalId: string): void {
+    for (const word of this.replacedBy.get(proposalId) ?? []) word.state = "saved";
+    this.replacedBy.delete(proposalId);
   }
 
   /** Takes the app at its word: whatever it shows as saved is saved. */

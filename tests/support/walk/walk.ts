@@ -5,22 +5,31 @@
  */
 import assert from "node:assert";
 import { vi } from "vitest";
+import { isBlocked } from "@/application/busy-flags";
 import { NO_FAULTS } from "../faulty-device";
 import { WALK_ACTIONS } from "./actions";
 import { Dice } from "./dice";
 import { WALK_FAULTS } from "./faults";
+import { PROPOSAL_ACTIONS } from "./proposal-actions";
 import { Walker } from "./walker";
 
 const STEPS = 40;
 
+const WALK_KINDS = {
+  alone: { begin: async () => {}, actions: WALK_ACTIONS },
+  "with an agent": { begin: openWork, actions: { ...WALK_ACTIONS, ...PROPOSAL_ACTIONS } },
+};
+
 /** Needs fake timers. A failure names the seed and every step that led to it. */
-export async function walk(seed: number): Promise<void> {
+export async function walk(seed: number, kind: keyof typeof WALK_KINDS): Promise<void> {
   vi.clearAllTimers();
   vi.setSystemTime("2026-01-01T08:00:00.000Z");
   const walker = new Walker(new Dice(seed));
-  const log: string[] = [];
+  const { log } = walker;
+  const { begin, actions } = WALK_KINDS[kind];
   try {
-    for (let count = 0; count < STEPS; count += 1) await step(walker, log);
+    await begin(walker);
+    for (let count = 0; count < STEPS; count += 1) await step(walker, actions);
     log.push("the faults end");
     await assertUsable(walker);
     await walker.restart(NO_FAULTS);
@@ -30,8 +39,16 @@ export async function walk(seed: number): Promise<void> {
   }
 }
 
-async function step(walker: Walker, log: string[]): Promise<void> {
-  const { dice, model } = walker;
+/** Most steps with an agent need a work; half of these walks get a novel. */
+async function openWork(walker: Walker): Promise<void> {
+  const workspaceType = walker.dice.pick(["short", "script", "long", "long"] as const) ?? "long";
+  await walker.app.initialize();
+  await walker.app.createWorkspace({ workspaceType, title: "始" });
+  walker.model.titles.set(walker.app.activeDocument?.projectId ?? "no open work", ["始"]);
+}
+
+async function step(walker: Walker, actions: typeof WALK_ACTIONS): Promise<void> {
+  const { dice, model, log } = walker;
   const [faultName, { plan }] = dice.weighted(WALK_FAULTS);
   const faults = plan(dice);
   walker.device.faults = faults;
@@ -41,7 +58,7 @@ async function step(walker: Walker, log: string[]): Promise<void> {
     if (walker.device.isDead) await walker.restart(faults);
     else await walker.unlessKilled(walker.app.initialize());
   } else {
-    const [actionName, { run }] = dice.weighted(WALK_ACTIONS);
+    const [actionName, { run }] = dice.weighted(actions);
     log.push(`${actionName}; ${faultName}`);
     await run(walker);
   }
@@ -60,7 +77,8 @@ async function assertUsable(walker: Walker): Promise<void> {
   walker.device.faults = NO_FAULTS;
   if (walker.device.isDead) await walker.restart(NO_FAULTS);
   await walker.app.initialize();
-  walker.app.updateDocument(walker.app.document + walker.newWord());
+  assert(!isBlocked(walker.app, "typing"), "The editor takes no input.");
+  walker.type();
   const created = await walker.app.createWorkspace({ workspaceType: "short", title: "终" });
   // A start that cannot look for unfinished transactions locks the work, and says so.
   if (created.status === "failed" && created.error.message.includes("编辑已锁定")) return;

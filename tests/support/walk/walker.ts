@@ -7,8 +7,9 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { Random } from "@/platform/platform";
 import { type FaultPlan, FaultyDevice } from "../faulty-device";
 import type { Dice } from "./dice";
-import { inspect, type Place, ROOT_DOCUMENT_ID, wordsIn } from "./inspection";
+import { INSTANT_DIGESTS, inspect, type Place, ROOT_DOCUMENT_ID, wordsIn } from "./inspection";
 import { Model } from "./model";
+import { ScriptedModel } from "./scripted-model";
 
 export interface WalkAction {
   readonly weight: number;
@@ -19,7 +20,10 @@ export interface WalkAction {
 /** The app on its device, and the model of it, as the actions of a walk use them. */
 export class Walker {
   readonly model = new Model();
+  /** Every step so far, for the message of a failed walk. */
+  readonly log: string[] = [];
   device = new FaultyDevice();
+  agent = new ScriptedModel();
   store: AppStore;
   private titleCount = 0;
 
@@ -37,6 +41,7 @@ export class Walker {
     this.device = this.device.restarted();
     this.device.faults = faults;
     this.model.beingErased = [];
+    this.agent = new ScriptedModel();
     this.store = this.launch();
     await this.unlessKilled(this.app.initialize());
   }
@@ -48,6 +53,11 @@ export class Walker {
 
   async wait(ms: number): Promise<void> {
     await vi.advanceTimersByTimeAsync(ms);
+  }
+
+  /** Adds a word to the open document. */
+  type(): void {
+    if (!this.device.isDead) this.app.updateDocument(this.app.document + this.newWord());
   }
 
   newWord(): string {
@@ -101,7 +111,12 @@ export class Walker {
 
   private launch(): AppStore {
     const { device, model } = this;
-    const store = composeApp({ ...device.platform, random: seededRandom(this.dice) });
+    const store = composeApp({
+      ...device.platform,
+      random: seededRandom(this.dice),
+      digests: INSTANT_DIGESTS,
+      fetch: this.agent.fetch,
+    });
     store.subscribe((state) => {
       if (!device.isDead) model.observe(state);
     });

@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, type Ref, useState } from "react";
 import { TextInput, View, type ViewStyle } from "react-native";
 import { useComponentTheme } from "@/ui/kit/component-theme";
 import { growingField } from "./growing-field";
@@ -10,7 +10,10 @@ export function FormTextInput({
   style,
   frameStyle,
   ...field
-}: ComponentProps<typeof TextInput> & { readonly frameStyle?: ViewStyle }) {
+}: ComponentProps<typeof TextInput> & {
+  readonly frameStyle?: ViewStyle;
+  readonly ref?: Ref<TextInput>;
+}) {
   const { colors, styles } = useComponentTheme();
   const [focused, setFocused] = useState(false);
   return (

@@ -16,6 +16,8 @@ interface WorkspaceDrawerProps {
   /** False while a screen that the drawer opened is about to cover it, or does. */
   readonly interactive: boolean;
   readonly onClose: () => void;
+  /** Called when a work was opened by its name. */
+  readonly onOpenAssistant: () => void;
   readonly onOpenSettings: () => void;
 }
 
@@ -24,6 +26,7 @@ export function WorkspaceDrawer({
   visible,
   interactive,
   onClose,
+  onOpenAssistant,
   onOpenSettings,
 }: WorkspaceDrawerProps) {
   const window = useWindowDimensions();
@@ -45,6 +48,7 @@ export function WorkspaceDrawer({
         <WorkspaceDrawerPanel
           busy={busy}
           onClose={onClose}
+          onOpenAssistant={onOpenAssistant}
           onOpenProjectActions={project.openMenu}
           onOpenSettings={onOpenSettings}
         />

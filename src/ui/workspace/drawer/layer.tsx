@@ -2,8 +2,8 @@ import { type ReactNode, useState } from "react";
 import { Platform, Pressable, StyleSheet, View } from "react-native";
 import { InertView } from "@/ui/kit/modals/inert-view";
 import { useReturnedFocus } from "@/ui/kit/modals/use-returned-focus";
+import { useReduceMotion } from "@/ui/kit/use-reduce-motion";
 import { useTheme } from "@/ui/theme/provider";
-import { useReduceMotion } from "@/ui/workspace/use-reduce-motion";
 import { DrawerSlide } from "./slide";
 import { useLayerClosing } from "./use-layer-closing";
 

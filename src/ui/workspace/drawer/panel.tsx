@@ -16,6 +16,7 @@ import { DrawerWorks } from "./works";
 interface WorkspaceDrawerPanelProps {
   readonly busy: boolean;
   readonly onClose: () => void;
+  readonly onOpenAssistant: () => void;
   readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
   readonly onOpenSettings: () => void;
 }
@@ -24,13 +25,14 @@ interface WorkspaceDrawerPanelProps {
 export function WorkspaceDrawerPanel({
   busy,
   onClose,
+  onOpenAssistant,
   onOpenProjectActions,
   onOpenSettings,
 }: WorkspaceDrawerPanelProps) {
   const { colors } = useTheme();
   const styles = useStyles();
   const insets = useSafeAreaInsets();
-  const { createWork, openDocument, openWork } = useWorkOpening(busy, onClose);
+  const { createWork, openDocument, openWork } = useWorkOpening(busy, onClose, onOpenAssistant);
   const looksBusy = useDelayedFlag(busy);
   const showsWorks = useDeferredValue(true, false); // paint the panel first, the works after
 

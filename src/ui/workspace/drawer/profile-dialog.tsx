@@ -70,6 +70,7 @@ function AuthorSupport() {
       <View style={styles.card}>
         <Text style={styles.caption}>微信赞赏</Text>
         <Image
+          role="img"
           aria-label="微信赞赏收款码"
           resizeMode="contain"
           source={{ uri: authorCard().appreciationCode }}

@@ -5,8 +5,8 @@ import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { preferredBookSelection } from "@/ui/workspace/context/conversation-workspace-context";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
 
-/** Creates and opens works and documents for the drawer; `onOpened` is called only on success. */
-export function useWorkOpening(busy: boolean, onOpened: () => void) {
+/** Creates and opens works and documents for the drawer; the callbacks are called only on success. */
+export function useWorkOpening(busy: boolean, onOpened: () => void, onWorkOpened: () => void) {
   const createWorkspace = useAppStore((app) => app.createWorkspace);
   const selectWorkspaceDocument = useAppStore((app) => app.selectWorkspaceDocument);
   const { showError } = useAppToast();
@@ -34,7 +34,7 @@ export function useWorkOpening(busy: boolean, onOpened: () => void) {
       const selection = work && preferredBookSelection(work, activeDocument);
       if (!selection) return showError("当前作品没有可打开的文本。");
       const outcome = await selectWorkspaceDocument(selection);
-      if (outcome.status === "done") onOpened();
+      if (outcome.status === "done") onWorkOpened();
       else showError(failureMessage(outcome, "无法切换作品，请稍后重试。"));
     },
   };

@@ -1,1 +1,0 @@
-export { PagerGallery as default } from "@/ui/workspace/pager-gallery";

@@ -1,0 +1,1 @@
+export { ContextCompactionSettingsScreen as default } from "@/ui/settings/context/screen";

@@ -1,0 +1,149 @@
+import type { ReactNode } from "react";
+import { StyleSheet, TextInput, type TextInputKeyPressEvent, View } from "react-native";
+import { toAppError } from "@/domain/core/app-error";
+import { growingField } from "@/ui/kit/forms/growing-field";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { radii, shadows, spacing } from "@/ui/theme/design-tokens";
+import { useTheme } from "@/ui/theme/provider";
+import { themedStyles } from "@/ui/theme/themed-styles";
+import { useReadingTypography } from "@/ui/theme/use-reading-typography";
+import { ConversationComposerLayout } from "./layout";
+import { composerPlaceholder } from "./placeholder";
+import type { ComposerResources } from "./references/resources";
+import { COMPOSER_MAX_LENGTH, type ComposerReference } from "./references/rules";
+import { useComposerReferences } from "./references/use-references";
+import { SendButton, type SendButtonState } from "./send-button";
+import { ComposerToolbar, type RunChoices } from "./toolbar";
+
+interface ConversationComposerProps {
+  /** The page is the one in view. */
+  readonly active: boolean;
+  readonly draft: string;
+  readonly hasModel: boolean;
+  /** Nothing can be sent or typed now. */
+  readonly isBusy: boolean;
+  readonly isRunning: boolean;
+  readonly switchingWorkspace: boolean;
+  readonly choices: RunChoices;
+  readonly resources: ComposerResources;
+  /** The members that "#" can address; absent outside team mode. */
+  readonly teamMembers?: readonly ComposerReference[];
+  /** Shown above the text box: what a new conversation is about. */
+  readonly contextSelector: ReactNode;
+  /** An agent's pending question, shown in the composer's place. */
+  readonly questionPanel: ReactNode;
+  readonly questionPanelDocked: boolean;
+  readonly onChangeDraft: (text: string) => void;
+  /** Resolves when the run has ended; false when nothing was sent. */
+  readonly onSend: () => Promise<boolean>;
+  readonly onStop: () => void;
+  readonly onRetryResources: () => void;
+  readonly onHeightChange: (height: number) => void;
+}
+
+/** The input bar of a conversation. Its host owns the draft, the run's choices and the sending. */
+export function ConversationComposer(props: ConversationComposerProps) {
+  const { active, draft, hasModel, isBusy, resources, teamMembers, onChangeDraft, onSend } = props;
+  const { colors } = useTheme();
+  const styles = useStyles();
+  const reading = useReadingTypography().composer;
+  const { showError, showWarning } = useAppToast();
+  const teamMentions = teamMembers !== undefined;
+  const { inputRef, match, close, select, onFocus, onBlur, onChangeText, onSelectionChange } =
+    useComposerReferences({
+      draft,
+      enabled: active && !isBusy,
+      teamMentions,
+      onChangeDraft,
+      onLimit: () => showWarning("插入后超过 4,000 字符，请缩短消息后重试。"),
+    });
+
+  const send = () => {
+    close();
+    onSend().catch((failure) => showError(toAppError(failure).message));
+  };
+
+  return (
+    <ConversationComposerLayout
+      referenceMenu={
+        match && {
+          match,
+          resources,
+          teamMembers,
+          onClose: close,
+          onRetry: props.onRetryResources,
+          onSelect: select,
+        }
+      }
+      accessory={props.questionPanel}
+      accessoryDocked={props.questionPanelDocked}
+      onHeightChange={props.onHeightChange}
+    >
+      <View style={styles.bar}>
+        {props.contextSelector}
+        <View style={styles.card}>
+          <TextInput
+            ref={inputRef}
+            multiline
+            aria-label="智能体消息"
+            accessibilityState={{ disabled: isBusy, expanded: match !== null }}
+            editable={!isBusy}
+            maxLength={COMPOSER_MAX_LENGTH}
+            placeholder={composerPlaceholder(hasModel, teamMentions)}
+            placeholderTextColor={colors.faint}
+            selectionColor={colors.primary}
+            textAlignVertical="top"
+            value={draft}
+            onChangeText={onChangeText}
+            onSelectionChange={({ nativeEvent }) => onSelectionChange(nativeEvent.selection)}
+            onFocus={onFocus}
+            onBlur={onBlur}
+            onKeyPress={(event) => isEscape(event) && close()}
+            style={[styles.input, reading, growingField]}
+          />
+          <ComposerToolbar
+            {...props.choices}
+            sendButton={
+              <SendButton state={sendButtonState(props)} onSend={send} onStop={props.onStop} />
+            }
+          />
+        </View>
+      </View>
+    </ConversationComposerLayout>
+  );
+}
+
+function sendButtonState(props: ConversationComposerProps): SendButtonState {
+  if (props.isRunning) return "stop";
+  if (!props.hasModel || props.draft.trim() === "") return "unavailable";
+  if (!props.isBusy) return "ready";
+  return props.switchingWorkspace ? "waiting" : "unavailable";
+}
+
+/** During a composition, Escape belongs to the input method. */
+function isEscape({ nativeEvent }: TextInputKeyPressEvent): boolean {
+  return nativeEvent.key === "Escape" && !("isComposing" in nativeEvent && nativeEvent.isComposing);
+}
+
+const useStyles = themedStyles((colors) =>
+  StyleSheet.create({
+    bar: { paddingHorizontal: spacing.md, paddingTop: spacing.xxs, paddingBottom: spacing.sm },
+    card: {
+      ...shadows.composer,
+      borderWidth: 1,
+      borderColor: colors.border,
+      borderRadius: radii.composer,
+      backgroundColor: colors.surface,
+    },
+    input: {
+      minHeight: 53,
+      maxHeight: 150,
+      paddingHorizontal: spacing.lg,
+      paddingTop: spacing.md,
+      paddingBottom: spacing.xxs,
+      color: colors.ink,
+      outlineWidth: 0, // the caret shows the focus
+      outlineStyle: "solid", // the browser's default outline ignores the width
+    },
+  }),
+);

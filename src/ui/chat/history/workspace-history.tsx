@@ -1,0 +1,37 @@
+import { isBlocked } from "@/application/busy-flags";
+import { failureMessage } from "@/application/outcome";
+import { useAppStore } from "@/ui/app-store";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { ConversationHistoryMenu } from "./menu";
+
+interface WorkspaceHistoryProps {
+  readonly onSelect: (sessionId: string) => void;
+  readonly onClose: () => void;
+}
+
+/** The history of the open work. Mounted only while open, since it subscribes to the conversation. */
+export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
+  const { showSuccess, showError } = useAppToast();
+  const conversation = useAppStore((app) => app.conversation);
+  const projectId = useAppStore((app) => app.activeDocument?.projectId ?? "legacy");
+  const locked = useAppStore((app) => isBlocked(app, "conversation-change"));
+  const deleteConversation = useAppStore((app) => app.deleteConversation);
+
+  const deleteSession = async (sessionId: string) => {
+    const outcome = await deleteConversation(sessionId);
+    if (outcome.status === "done") showSuccess("对话已删除。");
+    else showError(failureMessage(outcome, "当前无法删除对话，请稍后重试。"));
+    return outcome.status === "done";
+  };
+
+  return (
+    <ConversationHistoryMenu
+      key={projectId}
+      conversation={conversation}
+      disabled={locked}
+      onSelect={onSelect}
+      onDelete={deleteSession}
+      onClose={onClose}
+    />
+  );
+}

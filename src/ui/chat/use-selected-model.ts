@@ -1,0 +1,24 @@
+import { selectAvailableModelId } from "@/domain/models/available-model";
+import { isModelReady } from "@/domain/models/readiness";
+import { isSelectableModel } from "@/domain/models/settings";
+import { useAppStore } from "@/ui/app-store";
+
+/** The conversation's model, and the others that it could use. */
+export function useSelectedModel() {
+  const modelSettings = useAppStore((app) => app.modelSettings);
+  const credentialConfiguredByModelId = useAppStore((app) => app.credentialConfiguredByModelId);
+  const selectedModelId = useAppStore((app) =>
+    selectAvailableModelId(app.modelSettings, app.conversation.selectedModelId),
+  );
+  const model = useAppStore((app) =>
+    app.modelSettings.models.find(({ id }) => id === selectedModelId),
+  );
+  const hasKey = credentialConfiguredByModelId[selectedModelId] === true;
+  return {
+    models: modelSettings.models.filter(isSelectableModel),
+    selectedModelId,
+    model,
+    credentialConfiguredByModelId,
+    hasModel: model !== undefined && isModelReady(model, hasKey),
+  };
+}

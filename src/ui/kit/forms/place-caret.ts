@@ -1,0 +1,5 @@
+import type { TextInput } from "react-native";
+
+export function placeCaret(input: TextInput, caret: number): void {
+  input.setSelection(caret, caret);
+}

@@ -1,0 +1,19 @@
+import { textStart } from "@/domain/core/cut-text";
+
+const DETAIL_MAX_LENGTH = 180;
+
+/** The summary of a tool call as the line under its label. */
+export function toolDetailLine(text: string): string {
+  const line = oneLine(text);
+  return line.length > DETAIL_MAX_LENGTH ? `${textStart(line, DETAIL_MAX_LENGTH - 3)}…` : line;
+}
+
+/** One line of at most `most` code points, and "…" when there were more. */
+export function clippedLine(text: string, most: number): string {
+  const characters = [...oneLine(text)];
+  return characters.slice(0, most).join("") + (characters.length > most ? "…" : "");
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}

@@ -1,0 +1,1 @@
+export type ToolStatus = "running" | "succeeded" | "failed" | "cancelled";

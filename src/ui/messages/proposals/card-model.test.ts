@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/proposals";
+import { smallNovel } from "../../../../tests/support/small-novel";
+import { deleting, longCreate, longMetaEdit, novelRun } from "../../../../tests/support/staging";
+import { createAgentProposalCardModel } from "./card-model";
+import { cardFooterMessage, cardStatusLabel } from "./card-status";
+import { remoteProposalCardModel } from "./remote-model";
+
+const modelOf = (proposal: AgentProposal) =>
+  createAgentProposalCardModel(proposal, { projectLabel: "雨夜" });
+
+const CHAPTER = {
+  workspaceType: "long",
+  kind: "chapter",
+  id: "chapter_5",
+  document: "card",
+} as const;
+
+test("a book's edit shows its impact and its text", () => {
+  expect(modelOf(sectionEditProposal())).toMatchObject({
+    objectLabel: "第 1 节",
+    impactLines: ["让雨停下", "更新 1 项", "更新：第 1 节"],
+    documentPreviews: [{ documentLabel: "第 1 节", before: "雨🌧", after: "雨停了。" }],
+  });
+});
+
+test("a new chapter lists its empty companions instead of their diffs", async () => {
+  const run = await novelRun();
+  const meta = { title: "归航", volume_id: "volume_2" };
+  const model = modelOf(
+    await run.stage(longCreate("chapter_card", "chapter_new", meta, "他回来了。")),
+  );
+  expect(model).toMatchObject({
+    objectLabel: "新建章卡 · 归航",
+    documentPreviews: [{ documentLabel: "归航 · 章卡", before: "" }],
+    initializedDocumentLabels: ["正文", "人物状态", "章节交接", "伏笔变化"].map(
+      (name) => `归航 · ${name}`,
+    ),
+  });
+});
+
+test("binding a chapter to a plot point is one sentence, and a rename is not", async () => {
+  const staged = async (meta: Parameters<typeof longMetaEdit>[1]) =>
+    modelOf(await (await novelRun(smallNovel([]))).stage(longMetaEdit(CHAPTER, meta)));
+  const bound = await staged({ primary_arc_id: "arc_1" });
+  expect(bound.summary).toMatch(/^将章卡「.+」从「夜宴」改绑到「入京」/);
+  expect(bound.impactLines).toEqual([bound.summary]);
+  expect((await staged({ title: "归航" })).impactLines).toContain("更新：归航 · 章卡");
+});
+
+test("an index record is previewed as text, unless the stored proposal has lost it", async () => {
+  const run = await novelRun(smallNovel([]));
+  const removal = await run.stage(
+    deleting({ workspaceType: "long", kind: "event", id: "event_1" }),
+  );
+  expect(modelOf(removal).documentPreviews).toMatchObject([
+    { before: expect.stringContaining("\n\n"), after: "" },
+  ]);
+
+  const proposal = await run.stage(longCreate("volume", "volume_new", { title: "卷三" }, "北上"));
+  expect(modelOf(proposal).documentPreviews).toMatchObject([
+    { documentLabel: "卷三", before: "", after: expect.stringMatching(/\n\n北上$/) },
+  ]);
+  const batch = proposal.longOperationBatch;
+  if (!batch) throw new Error("A novel's proposal has a batch.");
+  const longOperationBatch = { ...batch, resultIndexFragment: batch.baseIndexFragment };
+  expect(modelOf({ ...proposal, longOperationBatch })).toMatchObject({ documentPreviews: [] });
+});
+
+const DESTRUCTIVE = { ...sectionEditProposal().impactPreview, destructive: true };
+const ACCEPT = "接受后将应用到目标内容并自动保存到本机。";
+
+test.each<[string, string | undefined, Partial<AgentProposal>, boolean?]>([
+  ["正在保存", ACCEPT, {}, true],
+  ["等待自动保存", ACCEPT, { approvalMode: "auto" }],
+  ["待审阅", ACCEPT, { approvalMode: "auto", impactPreview: DESTRUCTIVE }],
+  ["已自动保存", undefined, { approvalMode: "auto", status: "applied", statusMessage: "好了" }],
+  ["已撤销", undefined, { status: "applied", discardedAt: STAGED_AT }, true],
+  ["已拒绝", undefined, { status: "rejected" }],
+  [
+    "已替换",
+    "此历史提案已被后续版本替换。",
+    { status: "rejected", statusMessage: "已由同轮后续 generation proposal_2 替换。" },
+  ],
+  ["应用失败", "磁盘已满", { status: "error", statusMessage: "磁盘已满" }],
+])("a card reads %s", (label, footer, changes, busy = false) => {
+  const model = modelOf(sectionEditProposal(changes));
+  expect([cardStatusLabel(model, busy), cardFooterMessage(model)]).toEqual([label, footer]);
+});
+
+test.each([
+  ["pending", "在书房上待审核", "这个提案只能在书房上审核。"],
+  ["conflict", "内容已变化", "这是书房上的处理结果，这里只能查看。"],
+  ["accepted", "已接受", undefined],
+  ["discarded", "已撤销", undefined],
+] as const)("a proposal that is %s on another device", (status, label, footer) => {
+  const proposal = { id: "p", title: "", summary: "", status, additions: 3, deletions: 0 };
+  const model = remoteProposalCardModel(proposal, "书房");
+  expect([cardStatusLabel(model, false), cardFooterMessage(model)]).toEqual([label, footer]);
+  expect(model).toMatchObject({ objectLabel: "作品修改", impactLines: ["变更 +3 −0"] });
+});

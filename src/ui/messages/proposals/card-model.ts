@@ -1,0 +1,136 @@
+import type { WritingAgentTarget } from "@/domain/agent/targets";
+import { oncePer } from "@/domain/core/once-per";
+import { longChapterBindingImpact } from "@/domain/proposals/batches/chapter-change-impact";
+import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
+import type {
+  AgentProposal,
+  AgentProposalReservation,
+  AgentProposalStatus,
+} from "@/domain/proposals/proposal";
+import { canDiscardAgentProposal } from "@/domain/proposals/state";
+import {
+  chapterProposalLabel,
+  chapterProposalObjectLabel,
+  isChapterCompanionInitialization,
+} from "./chapter-labels";
+import { type AgentProposalDocumentPreview, longRecordPreviews } from "./record-previews";
+
+export interface AgentProposalCardModel extends AgentProposalReservation {
+  readonly status: AgentProposalStatus;
+  /** Replaces the label that follows from the status. */
+  readonly statusLabel?: string | undefined;
+  readonly statusMessage?: string | undefined;
+  /** The heading. */
+  readonly objectLabel: string;
+  readonly projectLabel: string;
+  readonly targetLabel: string;
+  readonly summary: string;
+  readonly impactLines: readonly string[];
+  readonly documentPreviews: readonly AgentProposalDocumentPreview[];
+  /** The documents of a new chapter that start blank, or with only their title. */
+  readonly initializedDocumentLabels: readonly string[];
+  /** The proposal is saved without review. */
+  readonly autoApproval?: boolean;
+  readonly canDiscard?: boolean;
+  readonly discarded?: boolean;
+}
+
+export const UNTITLED_CHANGE = "作品修改";
+export const UNTITLED_PROJECT = "当前作品";
+export const SUPERSEDED_MESSAGE = "此历史提案已被后续版本替换。";
+
+/** How the proposal store marks a proposal that a later one of the same run has replaced. */
+const SUPERSEDED_MARK = "已由同轮后续 generation ";
+
+const EFFECT_LABELS = {
+  create: "新建",
+  update: "更新",
+  delete: "删除",
+  invalidate: "失效",
+} as const;
+
+export function createAgentProposalCardModel(
+  proposal: AgentProposal,
+  labels: { readonly projectLabel: string; readonly targetLabel?: string },
+): AgentProposalCardModel {
+  return { ...describeProposal(proposal), ...labels };
+}
+
+/** Memoized by the record's identity, so that its previews, and their line counts, are made once. */
+const describeProposal = oncePer(
+  (proposal: AgentProposal): Omit<AgentProposalCardModel, "projectLabel"> => {
+    const { impactPreview: impact, documentWrites, statusMessage } = proposal;
+    const [firstTarget] = impact.affectedTargets;
+    const companions = new Set(
+      documentWrites.filter((write) => isChapterCompanionInitialization(proposal, write)),
+    );
+    const writePreviews = documentWrites
+      .filter((write) => !companions.has(write))
+      .map((write) => ({
+        documentId: write.targetLane,
+        documentLabel: labelOf(proposal, write),
+        before: write.beforeContent ?? "",
+        after: write.finalContent,
+      }));
+    const binding = chapterBindingSummary(proposal);
+    return {
+      proposalId: proposal.id,
+      proposalRevision: proposal.revision,
+      status: proposal.status,
+      statusMessage: statusMessage?.startsWith(SUPERSEDED_MARK)
+        ? SUPERSEDED_MESSAGE
+        : (statusMessage ?? undefined),
+      objectLabel:
+        chapterProposalObjectLabel(proposal) ??
+        (firstTarget ?? documentWrites[0])?.title ??
+        UNTITLED_CHANGE,
+      targetLabel: firstTarget ? labelOf(proposal, firstTarget) : proposal.targetLane,
+      summary: binding ?? proposal.summary,
+      impactLines: binding ? [binding] : impactLines(proposal),
+      documentPreviews: [...writePreviews, ...longRecordPreviews(proposal)],
+      initializedDocumentLabels: [...companions].map((write) => labelOf(proposal, write)),
+      autoApproval:
+        proposal.approvalMode === "auto" && !impact.requiresManualApproval && !impact.destructive,
+      canDiscard: canDiscardAgentProposal(proposal),
+      discarded: proposal.discardedAt !== undefined,
+    };
+  },
+);
+
+function labelOf(
+  proposal: AgentProposal,
+  { target, title }: { readonly target: WritingAgentTarget; readonly title: string },
+): string {
+  return chapterProposalLabel(proposal, target) ?? title;
+}
+
+/** One sentence for a proposal that does nothing but bind chapters to plot points. */
+function chapterBindingSummary(proposal: AgentProposal): string | undefined {
+  const { longOperationBatch: batch, impactPreview, documentWrites } = proposal;
+  if (!batch || impactPreview.destructive || documentWrites.length > 0) return undefined;
+  const onlyBinds = batch.operations.every(
+    (operation) =>
+      operation.kind === "edit" &&
+      operation.target.kind === "chapter" &&
+      operation.changedFields.every((field) => field === "title" || field === "primaryArcId"),
+  );
+  if (!onlyBinds) return undefined;
+  const { base, result } = longProposalIndexViews(batch);
+  return longChapterBindingImpact(base, result).summary;
+}
+
+function impactLines(proposal: AgentProposal): readonly string[] {
+  const { summary, createdCount, updatedCount, deletedCount, affectedTargets, warnings } =
+    proposal.impactPreview;
+  const counted = (effect: string, count: number) => (count > 0 ? [`${effect} ${count} 项`] : []);
+  return [
+    summary,
+    ...counted(EFFECT_LABELS.create, createdCount),
+    ...counted(EFFECT_LABELS.update, updatedCount),
+    ...counted(EFFECT_LABELS.delete, deletedCount),
+    ...affectedTargets.map(
+      (affected) => `${EFFECT_LABELS[affected.effect]}：${labelOf(proposal, affected)}`,
+    ),
+    ...warnings,
+  ];
+}

@@ -1,0 +1,306 @@
+import type { Page } from "playwright-core";
+import { expect, inject, test } from "vitest";
+import { expectAccessible } from "../support/accessibility";
+import {
+  button,
+  composePinyin,
+  createWork,
+  expectToast,
+  field,
+  menuItem,
+  radio,
+} from "../support/author";
+import { browserForTests } from "../support/browser";
+import {
+  addModel,
+  chooseApprovalMode,
+  messageList,
+  promptField,
+  sendPrompt,
+  startChat,
+  waitForRunEnd,
+} from "../support/chat";
+import type { RecordedRequest } from "../support/model-server";
+import { fillDisk } from "../support/page-disk";
+
+const browser = browserForTests();
+
+const shown = (page: Page, text: string) => messageList(page).getByText(text).first().waitFor();
+const sent = (request: RecordedRequest | undefined) => JSON.stringify(request?.body);
+const paragraphs = (count: number, name: string) =>
+  Array.from({ length: count }, (_, at) => `${name}第${at + 1}段，雨还在下。`).join("\n\n");
+
+const scrollState = (page: Page) =>
+  messageList(page).evaluate(({ scrollTop, scrollHeight, clientHeight }) => ({
+    top: scrollTop,
+    height: scrollHeight,
+    toEnd: scrollHeight - clientHeight - scrollTop,
+  }));
+const expectAtEnd = (page: Page) =>
+  expect.poll(async () => (await scrollState(page)).toEnd).toBeLessThan(2);
+
+test("without a model the app opens on the chat, says what is missing and sends nothing", async () => {
+  const page = await (await browser.newDevice()).newPage();
+  await page.goto(inject("app"));
+  await expectToast(page, "提示：请先到设置页新增模型并保存 API Key。");
+  expect(await promptField(page).getAttribute("placeholder")).toBe("先在自定义模型页完成配置…");
+  await promptField(page).fill("写一个开头");
+  expect(await button(page, "发送消息").isDisabled()).toBe(true);
+  await expectAccessible(page);
+  await button(page, "历史对话").click();
+  await page.getByText("还没有聊天记录").waitFor();
+  await expectAccessible(page);
+});
+
+test("a prompt typed in pinyin is answered, and both are there after a restart", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  server.reply({ text: "雨下了一夜。", usage: { input: 49_990, output: 10 } });
+  await promptField(page).click();
+  for (const [pinyin, word] of [
+    ["xie", "写"],
+    ["kaitou", "开头"],
+  ] as const) {
+    await composePinyin(page, pinyin);
+    await page.keyboard.insertText(word);
+  }
+  expect(await promptField(page).inputValue()).toBe("写开头");
+  await button(page, "发送消息").click();
+  await shown(page, "雨下了一夜。");
+  await waitForRunEnd(page);
+  expect(sent(server.requests[0])).toContain("写开头");
+  expect(await promptField(page).inputValue()).toBe("");
+  await expectAccessible(page);
+
+  await page.reload();
+  await shown(page, "写开头");
+  await shown(page, "雨下了一夜。");
+  await button(page, /^上下文占用，已使用/).click();
+  await page.getByText(/^50,000 \/ /).waitFor();
+  await expectAccessible(page);
+});
+
+test("stop keeps the partial reply", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  server.reply({ text: "门外有人", cut: "hang" });
+  await sendPrompt(page, "写一个开头");
+  await shown(page, "门外有人");
+  expect(await button(page, "新建对话").isDisabled()).toBe(true);
+  await button(page, "停止生成").click();
+  await waitForRunEnd(page);
+  await page.reload();
+  await shown(page, "门外有人");
+  await shown(page, "已停止生成");
+});
+
+test("a prompt that can't be stored comes back as the draft", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  await promptField(page).fill(" 写一个开头 ");
+  await fillDisk(page);
+  await button(page, "发送消息").click();
+  await page.getByRole("alert", { name: /^错误/ }).waitFor();
+  await expect.poll(() => promptField(page).inputValue()).toBe("写一个开头");
+  expect(server.requests).toEqual([]);
+});
+
+test("three questions are answered, and a failed save loses none of the answers", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  const options = (...labels: string[]) =>
+    labels.map((label, at) => ({ id: `o${at}`, label, description: `选${label}的理由` }));
+  const questions = [
+    { id: "sky", question: "天气？", options: options("晴", "雨") },
+    { id: "who", question: "谁出场？", multi_select: true, options: options("阿青", "老周") },
+    { id: "name", question: "书名？" },
+  ];
+  server.reply(
+    { toolCalls: [{ name: "ask_user_question", arguments: { questions } }] },
+    "记下了。",
+  );
+  await sendPrompt(page, "先问我");
+
+  await page.getByText("1 / 3").waitFor();
+  await expectAccessible(page);
+  await radio(page, "雨").click();
+  expect(await button(page, "下一题").isDisabled()).toBe(true);
+  for (const name of ["老周", "阿青"]) await page.getByRole("checkbox", { name }).click();
+  await button(page, "下一题").click();
+  const ownAnswer = field(page, "书名？，输入自己的回答");
+  await ownAnswer.fill("灯塔看守人");
+  await expectAccessible(page);
+
+  const freeDisk = await fillDisk(page);
+  await button(page, "提交回答").click();
+  await page.getByRole("alert", { name: /^错误/ }).waitFor();
+  expect(await ownAnswer.inputValue()).toBe("灯塔看守人");
+  await freeDisk();
+  await button(page, "提交回答").click();
+  await shown(page, "记下了。");
+  const { messages } = JSON.parse(sent(server.requests[1]));
+  expect(messages.at(-1).content).toMatch(/sky.*o1.*who.*o1.*o0.*灯塔看守人/s);
+});
+
+test("conversations are begun, reopened and deleted, each with its own draft", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  server.reply(paragraphs(60, "甲"), "乙的回答");
+  await sendPrompt(page, "甲");
+  await shown(page, "甲第60段");
+  await waitForRunEnd(page);
+  await promptField(page).fill("还没写完");
+  await button(page, "新建对话").click();
+  await page.getByText("从一个创作目标开始").waitFor();
+  expect(await promptField(page).inputValue()).toBe("");
+  await sendPrompt(page, "乙");
+  await shown(page, "乙的回答");
+  await waitForRunEnd(page);
+
+  await button(page, "历史对话").click();
+  await page.getByText("2 个对话").waitFor();
+  await expectAccessible(page);
+  await button(page, "打开对话：甲").click();
+  await shown(page, "甲第60段");
+  await expectAtEnd(page);
+  expect(await promptField(page).inputValue()).toBe("还没写完");
+
+  await button(page, "历史对话").click();
+  await button(page, "对话操作：甲").click();
+  await menuItem(page, "删除对话").click();
+  await page.getByText("删除后将开始一个新对话。").waitFor();
+  await expectAccessible(page);
+  await button(page, "删除对话").click();
+  await expectToast(page, "成功：对话已删除。");
+  await page.reload();
+  await button(page, "历史对话").click();
+  await page.getByText("1 个对话").waitFor();
+  await button(page, "打开对话：乙").waitFor();
+});
+
+test("the list follows a reply, stands still above, and follows again at the end", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  server.reply({ text: paragraphs(2000, "长"), chunkSize: 30, chunkDelayMs: 50 });
+  const growBy = async (pixels: number) => {
+    const { height } = await scrollState(page);
+    await expect
+      .poll(async () => (await scrollState(page)).height)
+      .toBeGreaterThan(height + pixels);
+  };
+  const expectFollowing = async () => {
+    await growBy(600);
+    expect((await scrollState(page)).toEnd).toBeLessThan(500);
+  };
+  await sendPrompt(page, "写长一点");
+  await growBy(600);
+  await expectFollowing();
+
+  await messageList(page).hover();
+  await page.mouse.wheel(0, -500);
+  await growBy(600);
+  const { top } = await scrollState(page);
+  await growBy(600);
+  expect((await scrollState(page)).top).toBe(top);
+
+  await page.mouse.wheel(0, 100_000);
+  await growBy(600);
+  await expectFollowing();
+  await button(page, "停止生成").click();
+  await waitForRunEnd(page);
+  await expectAtEnd(page);
+});
+
+test("while a reply streams, no other row renders, nor the composer, the editor or the header", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  server.reply("先前的回答", { text: "雨".repeat(2000), chunkSize: 1, chunkDelayMs: 50 });
+  await sendPrompt(page, "甲");
+  await shown(page, "先前的回答");
+  await waitForRunEnd(page);
+  await sendPrompt(page, "乙");
+  await shown(page, "雨".repeat(5));
+
+  // React stores an element's props on its node, and replaces them with every render.
+  const watched = page
+    .locator("textarea, [role=tab]")
+    .or(messageList(page).getByText(/^(甲|乙|先前的回答)$/));
+  const rendered = await watched.evaluateAll(async (nodes) => {
+    const propsOf = (node: object) =>
+      Object.entries(node).find(([key]) => key.startsWith("__reactProps"))?.[1] ?? {};
+    const before = nodes.map(propsOf);
+    const lengthOfPage = () => document.body.textContent.length;
+    const grown = lengthOfPage() + 60; // long enough for the conversation to be saved meanwhile
+    while (lengthOfPage() < grown) await new Promise(requestAnimationFrame);
+    return nodes.filter((node, at) => propsOf(node) !== before[at]).map((node) => node.outerHTML);
+  });
+  expect(await watched.count()).toBeGreaterThanOrEqual(7);
+  expect(rendered).toEqual([]);
+});
+
+test("run settings are kept for each model, the approval mode for all", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  await addModel(page, "备用", server.baseUrl);
+  await chooseApprovalMode(page, "请求批准");
+  await button(page, /^模型配置，当前为 主力/).click();
+  await expectAccessible(page);
+  await button(page, /^思考等级/).click();
+  await radio(page, "关闭").click();
+  await button(page, /^温度/).click();
+  await radio(page, "1").click();
+  await radio(page, "备用，可用").click();
+  await button(page, /^温度，当前为 1$/).waitFor({ state: "detached" });
+  await radio(page, "主力，可用").click();
+  await button(page, "温度，当前为 1").waitFor();
+  await button(page, "关闭").click();
+
+  server.reply("好。");
+  await sendPrompt(page, "写");
+  await shown(page, "好。");
+  expect(server.requests[0]?.body).toMatchObject({ temperature: 1 });
+  await page.reload();
+  await button(page, "选择正文修改权限，当前为 请求批准").click();
+  await expectAccessible(page);
+});
+
+test("a new conversation's work is chosen above the composer, and the draft stays behind", async () => {
+  const { page } = await startChat(await browser.newDevice());
+  const chooseWork = async (title: string) => {
+    await button(page, /^选择书籍/).click();
+    await radio(page, new RegExp(`^${title}`)).click();
+    await button(page, `选择书籍，当前为 ${title}`).waitFor();
+  };
+  await createWork(page, "长篇", "群山之间");
+  await chooseWork("雨夜来客");
+  await promptField(page).click();
+  await page.keyboard.type("参考@");
+  await page.getByText("当前作品暂无可用的绑定素材").waitFor();
+  await expectAccessible(page);
+  await button(page, "关闭候选列表").click();
+  await page.keyboard.type("角");
+  await page.getByText("@ 引用素材", { exact: true }).waitFor();
+
+  await chooseWork("群山之间");
+  expect(await promptField(page).inputValue()).toBe("");
+  await chooseWork("雨夜来客");
+  expect(await promptField(page).inputValue()).toBe("参考@角");
+
+  await button(page, /^选择具体阶段/).click();
+  await expectAccessible(page);
+  await page
+    .getByRole("button", { expanded: false, name: /个阶段/ })
+    .first()
+    .click();
+  await page.getByRole("radio", { checked: false }).first().click();
+  await expect.poll(() => promptField(page).inputValue()).toBe("");
+});
+
+test("the context settings are saved, and hide the usage ring", async () => {
+  const { page } = await startChat(await browser.newDevice());
+  await page.goto(`${inject("app")}/settings`);
+  await button(page, "上下文压缩，自动 · 16 万").click();
+  await expectAccessible(page);
+  await page.getByRole("switch", { name: /^自动压缩上下文/ }).click();
+  await button(page, "选择上下文工作预算").click();
+  await radio(page, /^6\.4 万/).click();
+  await page.getByText("当前默认模型「主力」实际生效 64,000 tokens。").waitFor();
+  await page.getByRole("switch", { name: /^上下文使用显示/ }).click();
+  await button(page, "返回设置").click();
+  await button(page, "上下文压缩，手动 · 6.4 万").waitFor();
+  await page.goto(inject("app"));
+  await promptField(page).waitFor();
+  expect(await button(page, /^上下文占用/).count()).toBe(0);
+});

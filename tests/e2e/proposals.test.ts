@@ -1,0 +1,337 @@
+import type { Page } from "playwright-core";
+import { expect, inject, test } from "vitest";
+import { createEmptyConversation } from "@/domain/conversation/conversation";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import type { DeviceFiles } from "@/platform/platform";
+import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
+import { expectAccessible } from "../support/accessibility";
+import { withAppFiles } from "../support/app-files";
+import {
+  button,
+  closeWindow,
+  composePinyin,
+  expectToast,
+  field,
+  manuscript,
+  showPage,
+  tab,
+  waitForNoOverlay,
+  write,
+} from "../support/author";
+import { browserForTests } from "../support/browser";
+import {
+  chooseApprovalMode,
+  messageList,
+  sendPrompt,
+  startChat,
+  waitForRunEnd,
+} from "../support/chat";
+import type { ScriptedReply } from "../support/model-server";
+import { writeOpenNovel } from "../support/open-novel";
+import { reply, retry, second, toolEnd, toolStart, toolStep } from "../support/process-events";
+import { rewriteOpenSection } from "../support/section-edits";
+import { smallNovel } from "../support/small-novel";
+
+const browser = browserForTests();
+
+const OLD_TEXT = "那天下着雨。\n\n门外有人。";
+const NEW_TEXT = "雨下了一夜，檐水滴到天明，巷口那盏灯始终没有熄。\n\n门外有人。\n\n他没有敲门。";
+
+const shown = (page: Page, text: string | RegExp) =>
+  messageList(page).getByText(text, { exact: true }).first().waitFor();
+const card = (page: Page, status: string) =>
+  page.getByRole("group", { name: `写作修改提案，导语，${status}` });
+const expectManuscript = (page: Page, text: string) =>
+  expect.poll(() => manuscript(page).inputValue()).toBe(text);
+const changeRow = (page: Page, title: string | RegExp = "导语") =>
+  messageList(page).getByRole("button", { name: title, exact: true });
+
+async function startWithText() {
+  const { page, server } = await startChat(await browser.newDevice());
+  await chooseApprovalMode(page, "请求批准");
+  await showPage(page, "写作");
+  await write(page, OLD_TEXT);
+  await showPage(page, "聊天");
+  return { page, server };
+}
+
+async function openMenu(page: Page, prompt: string): Promise<void> {
+  await button(page, prompt).hover();
+  await page.mouse.down();
+  await button(page, "编辑").waitFor();
+  await page.mouse.up();
+}
+
+test("a proposal is watched, reviewed, accepted and undone, and survives a restart", async () => {
+  const { page, server } = await startWithText();
+  let thought = () => {};
+  let written = () => {};
+  server.reply(
+    ...rewriteOpenSection(NEW_TEXT, {
+      thinking: "先读一遍导语，再决定从哪里改起。",
+      holdUntil: new Promise<void>((resolve) => (thought = resolve)),
+    }),
+    {
+      text: "改好了，**请过目**。",
+      holdUntil: new Promise<void>((resolve) => (written = resolve)),
+    },
+  );
+  await sendPrompt(page, "重写开头");
+  await button(page, "思考中，展开处理步骤").click();
+  await button(page, "思考中，展开").click();
+  await shown(page, "先读一遍导语，再决定从哪里改起。");
+  thought();
+
+  await shown(page, "请过目");
+  await button(page, "执行完成，展开工具调用").click();
+  await button(page, "已读取文件，展开详情").click();
+  await shown(page, "调用参数");
+  await button(page, "修改结果已生成，展开详情").waitFor();
+  await expectAccessible(page);
+  await card(page, "待审阅").getByRole("button", { name: "查看变更" }).click();
+  await shown(page, "写入后");
+  await expectAccessible(page);
+  written();
+  await waitForRunEnd(page);
+
+  // The process folds, and what was open in it is still open.
+  await shown(page, "● 1 项待审阅");
+  expect(await card(page, "待审阅").count()).toBe(0);
+  await button(page, /^已处理 \d+s，展开运行过程$/).click();
+  await button(page, "已读取文件，收起详情").waitFor();
+  await button(page, /^已处理 \d+s，收起运行过程$/).click();
+
+  await changeRow(page).click();
+  await page.getByRole("group", { name: "文件差异，新增 3 行，删除 1 行" }).waitFor();
+  await expectAccessible(page);
+  await button(page, "接受并保存").click();
+  await expectToast(page, "成功：提案已应用。");
+  await shown(page, "● 全部已保存");
+  await expectAccessible(page);
+  await button(page, "跳转文件：导语").click();
+  await tab(page, "写作").and(page.locator("[aria-selected=true]")).waitFor();
+  await expectManuscript(page, NEW_TEXT);
+
+  await page.reload();
+  await changeRow(page).click();
+  await button(page, "撤销修改").click();
+  await expectToast(page, "成功：已撤销这次修改。");
+
+  await page.reload();
+  await shown(page, "重写开头");
+  await shown(page, "请过目");
+  await button(page, /^已处理 \d+s，展开运行过程$/).click();
+  await button(page, "处理完成，展开处理步骤").click();
+  await button(page, "思考过程，展开").click();
+  await shown(page, "先读一遍导语，再决定从哪里改起。");
+  await changeRow(page).click();
+  await card(page, "已撤销").waitFor();
+  expect(await button(page, "撤销修改").count()).toBe(0);
+  await showPage(page, "写作");
+  await expectManuscript(page, OLD_TEXT);
+});
+
+test("a conflict leaves the author's text, and confirming again says what was written", async () => {
+  const { page, server } = await startWithText();
+  server.reply(...rewriteOpenSection(NEW_TEXT), "请过目。");
+  await sendPrompt(page, "重写开头");
+  await shown(page, "● 1 项待审阅");
+  await waitForRunEnd(page);
+  await openMenu(page, "重写开头");
+  expect(await button(page, "编辑").isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+
+  await showPage(page, "写作");
+  await write(page, "是谁");
+  await showPage(page, "聊天");
+  await changeRow(page).click();
+  await button(page, "接受并保存").click();
+  await expectToast(page, /^错误：/);
+  await card(page, "内容已变化").waitFor();
+  await button(page, "重新确认").waitFor();
+  await expectAccessible(page);
+  await showPage(page, "写作");
+  await expectManuscript(page, `${OLD_TEXT}是谁`);
+
+  await page.reload();
+  await changeRow(page).click();
+  await button(page, "重新确认").click();
+  await expectToast(page, "成功：提案已应用。");
+  await showPage(page, "写作");
+  await expectManuscript(page, NEW_TEXT);
+});
+
+test("an earlier prompt is copied, edited across a look at the text, and sent again", async () => {
+  const device = await browser.newDevice();
+  await device.grantPermissions(["clipboard-read", "clipboard-write"]);
+  const { page, server } = await startChat(device);
+  for (const turn of ["一", "二", "三"]) {
+    server.reply(`第${turn}答`);
+    await sendPrompt(page, `第${turn}问`);
+    await shown(page, `第${turn}答`);
+    await waitForRunEnd(page);
+  }
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  await button(page, "复制回复").first().click();
+  await button(page, "已复制").waitFor();
+  expect(await clipboard()).toBe("第一答");
+  await button(page, "第一问").press("Enter");
+  await button(page, "复制").click();
+  await expectToast(page, "成功：✓ 已复制消息");
+  expect(await clipboard()).toBe("第一问");
+
+  const editor = field(page, "修改历史问题");
+  await openMenu(page, "第二问");
+  await expectAccessible(page);
+  await button(page, "编辑").click();
+  await composePinyin(page, "yu");
+  await page.keyboard.insertText("雨");
+  expect(await editor.inputValue()).toBe("第二问雨");
+  await expectAccessible(page);
+  await showPage(page, "写作");
+  await showPage(page, "聊天");
+  await button(page, "第二问").click({ button: "right" });
+  await button(page, "编辑").click();
+  expect(await editor.inputValue()).toBe("第二问雨");
+
+  server.reply({ text: "新的回答", cut: "hang" });
+  await button(page, "重新发送").click();
+  const dialog = page.getByRole("dialog", { name: "修改并重新发送？" });
+  await dialog.waitFor();
+  await expectAccessible(page);
+  await dialog.getByRole("button", { name: "重新发送", exact: true }).click();
+  await shown(page, "新的回答");
+  expect(await dialog.or(editor).count()).toBe(0);
+  await button(page, "停止生成").click();
+  await waitForRunEnd(page);
+
+  await page.reload();
+  await shown(page, "新的回答");
+  const turns = await messageList(page)
+    .getByText(/^第.[问答]/)
+    .allTextContents();
+  expect(turns.toSorted()).toEqual(["第一答", "第一问", "第二问雨"]);
+});
+
+test("a proposal whose record is damaged does not blank the chat", async () => {
+  const device = await browser.newDevice();
+  const { page: first, server } = await startChat(device, "长篇");
+  await chooseApprovalMode(first, "请求批准");
+  const createVolume = (title: string): ScriptedReply => ({
+    toolCalls: [
+      { name: "create", arguments: { kind: "volume", meta: { title }, content: `${title}的梗概` } },
+    ],
+  });
+  server.reply(...["北境", "南海", "西山"].map(createVolume), "三卷都建好了。");
+  await sendPrompt(first, "再建三卷");
+  await shown(first, "● 3 项待审阅");
+  await waitForRunEnd(first);
+  await closeWindow(first);
+
+  await withAppFiles(device, async (files) => {
+    const records = await storedProposals(files);
+    const of = (title: string) =>
+      records.find(({ proposal }) => JSON.stringify(proposal.operations).includes(title));
+    const [unreadable, incomplete] = [of("南海"), of("西山")];
+    const batch = incomplete?.proposal.longOperationBatch;
+    if (!unreadable || !incomplete || !batch) throw new Error("The proposals were not stored.");
+    await files.writeText(unreadable.path, "{");
+    const resultIndexFragment = {
+      ...batch.baseIndexFragment,
+      updatedAt: batch.resultIndexRevision,
+    };
+    const longOperationBatch = { ...batch, resultIndexFragment };
+    await files.writeText(
+      incomplete.path,
+      JSON.stringify({ ...incomplete.proposal, longOperationBatch }),
+    );
+  });
+
+  const page = await device.newPage();
+  await page.goto(inject("app"));
+  await shown(page, "三卷都建好了。");
+  await shown(page, "1 个提案详情暂时不可用。");
+  await changeRow(page, /^volume /).click(); // without its preview, it has only its id for a title
+  await button(page, "接受并保存").waitFor();
+  await changeRow(page, "北境").click();
+  await shown(page, "北境的梗概");
+  await expectAccessible(page);
+});
+
+test("a reply from another device shows its sources, its summary and read-only proposals", async () => {
+  const createdAt = second(1);
+  const checkpoint = { summary: "前情：雨夜有人来访。", tokensBefore: 900, createdAt };
+  const proposals = [1, 2, 3, 4, 5, 6, 7].map((n) => ({
+    id: `remote_${n}`,
+    title: `第 ${n} 章`,
+    summary: "润色",
+    status: n === 1 ? ("pending" as const) : ("accepted" as const),
+    additions: 3,
+    deletions: 1,
+  }));
+  const found = "联网搜索：灯塔\n共 1 条结果。\n[1] 灯塔的历史\nhttps://example.com/a";
+  const message = reply({
+    status: "complete",
+    content: "查到了。",
+    remote: { recordHash: "0".repeat(64), device: "书房电脑", proposals },
+    contextCompactions: [
+      { id: "c", status: "completed", reason: "manual", level: "summary", createdAt, checkpoint },
+    ],
+    processingSteps: [
+      { id: "c", type: "compaction", compactionId: "c", createdAt },
+      toolStep(3, "w"),
+    ],
+    agentEvents: [
+      retry(2, 3),
+      toolStart(3, "w", "web_search"),
+      toolEnd(4, "w", "web_search", found),
+    ],
+  });
+  const conversation = { ...createEmptyConversation(createdAt), messages: [message] };
+  const device = await browser.newDevice();
+  await withAppFiles(device, (files) =>
+    writeOpenNovel(files, {
+      novel: smallNovel([]),
+      documentId: "file_chapter_1:body",
+      texts: { "file_chapter_1:body": OLD_TEXT },
+      conversation,
+    }),
+  );
+  const page = await device.newPage();
+  await page.goto(inject("app"));
+  await shown(page, /^\d\d:\d\d · 来自书房电脑$/);
+  await shown(page, "● 在书房电脑上待审核");
+  expect(await changeRow(page, /^第 \d 章$/).count()).toBe(5);
+  await button(page, "展开其余 2 项变更").click();
+  await changeRow(page, "第 7 章").waitFor();
+  await changeRow(page, "第 1 章").click();
+  await shown(page, "这个提案只能在书房电脑上审核。");
+  expect(await button(page, "接受并保存").count()).toBe(0);
+  await expectAccessible(page);
+
+  await button(page, "7 项变更").click();
+  await button(page, "已处理 1s，展开运行过程").click();
+  await button(page, "处理完成，展开处理步骤").click();
+  await button(page, "执行完成，展开工具调用").click();
+  await button(page, "已联网搜索「灯塔」· 1 条结果，展开详情").click();
+  await page.getByRole("link", { name: "灯塔的历史，example.com" }).waitFor();
+  await expectAccessible(page);
+  await button(page, "查看上下文压缩摘要").click();
+  await page.getByText(checkpoint.summary).waitFor();
+  await expectAccessible(page);
+  await button(page, "关闭摘要").click();
+  await waitForNoOverlay(page);
+});
+
+async function storedProposals(files: DeviceFiles) {
+  const novels = `${WORKSPACE_ROOT_DIRECTORY}/catalog-projects/long-books`;
+  const [novel] = await files.list(novels);
+  const folder = `${novels}/${novel?.name}/agent/proposals`;
+  const paths = (await files.list(folder)).map(({ name }) => `${folder}/${name}`);
+  return Promise.all(
+    paths.map(async (path) => {
+      const proposal: AgentProposal = JSON.parse(await files.readText(path));
+      return { path, proposal };
+    }),
+  );
+}

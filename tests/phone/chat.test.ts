@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
+import { type ModelServer, startModelServer } from "../support/model-server";
+import { startChat, waitForText } from "./support/chat";
+import { emptyPhoneForEachTest, storedTexts } from "./support/phone";
+import { MANUSCRIPT, startWithWork } from "./support/works";
+
+jest.mock("expo/fetch", () => require("./support/native-fetch"));
+
+emptyPhoneForEachTest();
+
+let server: ModelServer;
+beforeEach(async () => {
+  server = await startModelServer({});
+});
+afterEach(() => server.close());
+
+test("a prompt is answered after a question, another is stopped, and the chat is deleted", async () => {
+  const app = await startChat(server);
+  const options = [
+    { id: "sun", label: "晴" },
+    { id: "rain", label: "雨", description: "下了一夜" },
+  ];
+  const questions = [{ id: "sky", question: "天气？", options }];
+  server.reply(
+    { toolCalls: [{ name: "ask_user_question", arguments: { questions } }] },
+    "雨下了一夜。",
+    { text: "门外有人", cut: "hang" },
+  );
+
+  // The field gets back exactly what it reported, and no caret: Android's pinyin input needs both.
+  for (const text of ["x", "xie ", "写", "写@kai'tou", "写开头 "]) {
+    await app.type("智能体消息", text);
+    const { value, selection } = app.screen.getByLabelText("智能体消息").props;
+    expect({ value, selection }).toEqual({ value: text, selection: undefined });
+  }
+  await app.press("发送消息");
+  await waitForText(app, "点击选项继续");
+  await app.press("雨", "radio");
+  await waitForText(app, "雨下了一夜。");
+  await app.wait(3000);
+
+  await app.press(/^模型配置，当前为 主力/);
+  await app.press(/^思考等级/);
+  await app.press("关闭", "radio");
+  await app.pressBack();
+  await app.press(/^选择正文修改权限/);
+  await app.press(/^请求批准/, "radio");
+  await app.press(/^上下文占用，已使用/);
+  await app.pressBack();
+
+  await app.type("智能体消息", "接着写");
+  await app.press("发送消息");
+  await waitForText(app, "门外有人");
+  await app.press("停止生成");
+  await waitForText(app, /^已停止生成/);
+  expect(storedTexts().join()).toContain("门外有人");
+
+  await app.press("新建对话");
+  await app.press("历史对话");
+  await app.press("打开对话：写开头");
+  app.screen.getByText("门外有人");
+  await app.press("历史对话");
+  await app.press("对话操作：写开头");
+  await app.press("删除对话", "menuitem");
+  await app.press("删除对话");
+  app.screen.getByText("还没有聊天记录");
+});
+
+test("a tap on the manuscript begins typing, and a swipe across it goes to the chat", async () => {
+  const app = await startWithWork("短篇");
+  await app.layOut();
+  const { act } = require("expo-router/testing-library");
+  const { getByGestureTestId } = require("react-native-gesture-handler/jest-utils");
+  const perform = (id: string, steps: Record<string, readonly unknown[]>) =>
+    act(async () => {
+      for (const [step, values] of Object.entries(steps)) {
+        getByGestureTestId(id).handlers[step](...values);
+      }
+    });
+
+  const changedTouches = [{ absoluteX: 100, absoluteY: 300 }];
+  await perform("writing-field", {
+    onTouchesDown: [{ numberOfTouches: 1, changedTouches }],
+    onTouchesUp: [{ numberOfTouches: 0, changedTouches }],
+  });
+  expect(app.screen.getByLabelText(MANUSCRIPT).props.showSoftInputOnFocus).toBe(true);
+
+  for (const [translationX, page] of [
+    [100, "写作"],
+    [150, "聊天"],
+  ] as const) {
+    const drag = { translationX };
+    await perform("workspace-pager", { onStart: [], onUpdate: [drag], onEnd: [drag, true] });
+    app.screen.getByRole("tab", { name: page, selected: true });
+  }
+});
+
+test("a bound material is offered after @, and inserted with the caret behind it", async () => {
+  const app = await startWithWork("短篇");
+  await app.press("聊天", "tab");
+  const { act, fireEvent } = require("expo-router/testing-library");
+  const { runningApp } = require("@/application/running-app");
+  const entry = { domain: "material", kind: "character", libraryTitle: "人物库", description: "" };
+  const items = [
+    { ...entry, runtimeId: "a", title: "角色旧卡", available: false },
+    { ...entry, runtimeId: "a", title: "角色卡", available: true },
+    { ...entry, runtimeId: "a", title: "角色副本", available: true },
+  ];
+  const field = () => app.screen.getByLabelText("智能体消息");
+  await act(async () => {
+    const loaded = runningApp.getState().agentResourceState;
+    const descriptors = { ...loaded.descriptors, items };
+    runningApp.setState({ agentResourceState: { ...loaded, descriptors } });
+    fireEvent(field(), "focus");
+  });
+  await app.layOut();
+  // The event bubbles to the composer, which must leave room for the menu.
+  await act(async () => fireEvent(field(), "layout", { nativeEvent: { layout: { height: 100 } } }));
+
+  await app.type("智能体消息", "参考@角");
+  expect(app.screen.getAllByRole("button", { name: /^插入素材/ })).toHaveLength(1);
+  app.screen.getByText("人设 · 人物库 · 当前作品已绑定");
+  await app.press("插入素材：角色卡");
+  expect(field().props.value).toBe("参考@角色卡 ");
+  expect(require("react-native").TextInput.prototype.setSelection).toHaveBeenLastCalledWith(7, 7);
+  expect(app.screen.queryByRole("button", { name: "关闭候选列表" })).toBeNull();
+});

@@ -1,0 +1,49 @@
+import { mkdirSync, rmdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, jest, test } from "@jest/globals";
+import { emptyPhoneForEachTest, startApp } from "./support/phone";
+import { startWithWork } from "./support/works";
+
+jest.mock("@/ui/workspace/drawer/author-card", () => ({
+  authorCard: () => ({ wechatId: "linshen", appreciationCode: "data:image/png;base64," }),
+}));
+
+emptyPhoneForEachTest();
+
+test("the author's menu opens both of its dialogs, and the back key closes them", async () => {
+  const app = await startApp();
+  await app.press("打开导航");
+  for (const [title, text] of [
+    ["联系作者", "linshen"],
+    ["赞赏作者", "微信赞赏"],
+  ] as const) {
+    await app.press("作者，打开作者菜单");
+    await app.layOut();
+    await app.press(title);
+    app.screen.getByText(text);
+    await app.pressBack();
+    expect(app.screen.queryByText(text)).toBeNull();
+  }
+});
+
+test("the compact drawer groups the works by type", async () => {
+  const app = await startWithWork("短篇");
+  await app.navigate("/settings/general");
+  await app.press(/^展开左侧目录，/, "switch");
+  await app.navigate("/");
+  await app.press("打开导航");
+  await app.press("收起短篇，1 部作品");
+  expect(app.screen.queryByRole("button", { name: "雨夜来客" })).toBeNull();
+  await app.press("展开短篇，1 部作品");
+  await app.press("雨夜来客");
+});
+
+test("a start that fails says so, and a reload opens the workspace", async () => {
+  const unreadable = join(process.env.PHONE_DOCUMENTS ?? "", "quillmere-v1/preferences.json");
+  mkdirSync(unreadable, { recursive: true });
+  const app = await startApp();
+  app.screen.getByRole("alert");
+  rmdirSync(unreadable);
+  await app.press("重新加载");
+  app.screen.getByRole("button", { name: "打开导航" });
+});

@@ -1,0 +1,229 @@
+/**
+ * The agent's edits keep every word that it has read, and only add a mark. So a word can go in just
+ * two ways: with a delete that was staged after it was written, or with a confirmed conflict.
+ */
+import assert from "node:assert";
+import { isBlocked } from "@/application/busy-flags";
+import type { Outcome } from "@/application/outcome";
+import { proposalEffectOn } from "@/domain/proposals/documents";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { canDiscardAgentProposal, projectAgentProposals } from "@/domain/proposals/state";
+import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
+import { NO_FAULTS } from "../faulty-device";
+import { modelConfig } from "../models";
+import { type AgentDocument, agentTargets } from "./agent-targets";
+import { type Inspection, inspect, wordsIn } from "./inspection";
+import type { ToolCall } from "./scripted-model";
+import type { WalkAction, Walker } from "./walker";
+
+export const PROPOSAL_ACTIONS: Readonly<Record<string, WalkAction>> = {
+  "run the agent": { weight: 40, run: runAgent },
+  "decide on a proposal": { weight: 60, run: decide },
+  "type where a proposal applies": { weight: 30, run: typeInTarget },
+};
+
+/** The tool calls of a run. Each `yield` gives the tool's answer. */
+type Script = Generator<ToolCall, void, string>;
+
+async function runAgent(walker: Walker): Promise<void> {
+  const { dice } = walker;
+  if (!Object.values(walker.app.credentialConfiguredByModelId).includes(true)) {
+    walker.model.hasUsedRoot = true; // from now on, the root conversation names a model
+    await walker.unlessKilled(walker.app.saveModel(modelConfig("model"), "key"));
+  }
+  const open = walker.app.activeDocument;
+  if (!open || walker.device.isDead) return;
+  const targets = await agentTargets(walker.device.disk, open);
+  const opened = targets.documents.find(({ documentId }) => documentId === open.documentId);
+  let document = (dice.chance(60) && opened) || dice.pick(targets.documents);
+
+  function* script(): Script {
+    do {
+      if (!document || dice.chance(20)) {
+        yield { name: "create", arguments: dice.pick(targets.creations(walker.newTitle())) ?? {} };
+      } else {
+        yield* (dice.chance(60) ? edit : remove)(walker, document);
+      }
+      if (dice.chance(40)) document = dice.pick(targets.documents);
+    } while (dice.chance(45));
+  }
+  const approvalMode = dice.chance(35) ? "auto" : "request-approval";
+  walker.log.push(`  ${approvalMode}`);
+  await whileTyping(walker, () =>
+    playModel(walker, script(), walker.app.sendPrompt("改吧", { approvalMode })),
+  );
+}
+
+function* edit(walker: Walker, { address }: AgentDocument): Script {
+  const read = yield { name: "read", arguments: address };
+  const content = `${wordsIn(read).join("")}改${walker.newTitle()}`;
+  yield { name: "edit", arguments: { ...address, content, allow_overwrite_existing: true } };
+}
+
+function* remove(walker: Walker, { address, owner }: AgentDocument): Script {
+  yield { name: "read", arguments: address };
+  const summary = walker.newTitle();
+  // A kill may come before the tool answers. Until it does, nothing typed counts as newer.
+  walker.model.wordCountAtDelete.set(summary, Number.POSITIVE_INFINITY);
+  try {
+    yield { name: "delete", arguments: { ...owner, summary } };
+  } finally {
+    walker.model.wordCountAtDelete.set(summary, walker.model.wordCount);
+  }
+}
+
+/** Answers the model's turns until the run has ended. In between, the author goes on working. */
+async function playModel(walker: Walker, script: Script, run: Promise<unknown>): Promise<void> {
+  const { dice, device, agent } = walker;
+  let hasEnded = false;
+  void run.finally(() => {
+    hasEnded = true;
+  });
+  for (let waits = 0; !hasEnded && !device.isDead; waits += 1) {
+    assert(waits < 1000, "The run does not end.");
+    const turn = agent.takeTurn();
+    if (turn) {
+      const { value: call } = script.next(turn.lastMessage);
+      if (dice.chance(15)) walker.type();
+      if (dice.chance(15)) await decide(walker);
+      if (dice.chance(3) && !device.isDead) walker.app.stopRun();
+      walker.log.push(`  after ${turn.lastMessage.slice(0, 120)}`, `  ${JSON.stringify(call)}`);
+      turn.answer(call ?? undefined);
+    }
+    await walker.wait(dice.pick([0, 20, 600]) ?? 0);
+  }
+  script.return();
+}
+
+async function typeInTarget(walker: Walker): Promise<void> {
+  const proposal = await pickProposal(walker);
+  if (!proposal) return;
+  const { documents } = await agentTargets(walker.device.disk, selectionOf(proposal, ""));
+  const touched = documents.filter(({ documentId }) => touches(proposal, documentId));
+  const { documentId = "" } = walker.dice.pick(touched) ?? {};
+  const { workspaceTrees, selectWorkspaceDocument } = walker.app;
+  const selection = findWorkspaceDocumentSelection(workspaceTrees, proposal.projectId, documentId);
+  if (selection) await walker.unlessKilled(selectWorkspaceDocument(selection));
+  if (walker.dice.chance(80)) walker.type();
+}
+
+async function decide(walker: Walker): Promise<void> {
+  const proposal = await pickProposal(walker);
+  if (!proposal) return;
+  const { model, dice } = walker;
+  const { wordCount } = model;
+  const outcome = await carryOut(walker, proposal, actionFor(proposal, dice.chance(20)));
+
+  // What a confirmation has replaced can always be had back, as long as nothing else has happened.
+  const applied = walker.app.agentProposalState.proposalsById[proposal.id];
+  const isConfirmed = proposal.status === "conflict" && outcome?.status === "done";
+  const isUndisturbed = model.wordCount === wordCount && !isBlocked(walker.app, "work-change");
+  if (!isConfirmed || !isUndisturbed || !applied?.undoSnapshot || dice.chance(50)) return;
+  walker.device.faults = NO_FAULTS;
+  const undone = await carryOut(walker, applied, "discardAgentProposal");
+  assert(undone?.status === "done" || model.wordCount > wordCount, "A confirmation is final.");
+  await walker.checkDisk();
+}
+
+/** Makes a decision, and tells the model what the disk says became of it. */
+async function carryOut(walker: Walker, proposal: AgentProposal, action: keyof typeof PROMISED) {
+  const { model } = walker;
+  const { id, revision, status, targetLane } = proposal;
+  const before = await inspect(walker.device.disk);
+  const shown = { open: walker.app.activeDocument, words: new Set(wordsIn(walker.app.document)) };
+  const firstNewWord = model.wordCount;
+  // An earlier decision may be unfinished, or unknown to the card: its words have been settled.
+  const wasSettled = before.proposals.get(id)?.revision !== revision;
+  // The proposal's copy of a word that the author has removed since may come back, and go again.
+  const copies = proposal.documentWrites.flatMap(({ finalContent }) => wordsIn(finalContent));
+  if (status === "conflict") model.release(copies.filter((word) => !model.isSaved(word)));
+
+  const outcome: Outcome | undefined = await whileTyping(walker, () =>
+    walker.unlessKilled(walker.app[action]({ proposalId: id, proposalRevision: revision })),
+  );
+  const after = await inspect(walker.device.disk);
+  const stored = after.proposals.get(id);
+  const now = stored?.discardedAt ? "undone" : stored?.status;
+  walker.log.push(`  ${action} ${targetLane}, ${status} → ${now}: ${JSON.stringify(outcome)}`);
+  if (outcome?.status === "done") assert.equal(now, PROMISED[action], "The status is not stored.");
+  if (wasSettled || !stored) return outcome;
+
+  if (now === "undone") model.restore(id);
+  if (now !== "applied" || status === "applied") return outcome;
+  const limit = status === "conflict" ? model.wordCount : mayRemoveBelow(walker, proposal);
+  const isOpenTouched = shown.open !== null && touches(stored, shown.open.documentId);
+  const wasInTarget = (word: string, number: number) =>
+    liesIn(before, word, stored) ||
+    (isOpenTouched && (shown.words.has(word) || number >= firstNewWord));
+  model.replace(
+    id,
+    (word, number) => number < limit && wasInTarget(word, number) && !after.placesOfWord.has(word),
+  );
+  return outcome;
+}
+
+const PROMISED = {
+  approveAgentProposal: "applied",
+  retryAgentProposal: "applied",
+  rejectAgentProposal: "rejected",
+  discardAgentProposal: "undone",
+} as const;
+
+function actionFor({ status }: AgentProposal, rejects: boolean): keyof typeof PROMISED {
+  if (status === "pending") return rejects ? "rejectAgentProposal" : "approveAgentProposal";
+  return status === "applied" ? "discardAgentProposal" : "retryAgentProposal";
+}
+
+/** The number of the first word that an unconfirmed proposal must leave alone. */
+function mayRemoveBelow({ model }: Walker, { summary }: AgentProposal): number {
+  return model.wordCountAtDelete.get(summary) ?? 0;
+}
+
+/** One of the open work's latest proposals on which the author can still decide. */
+async function pickProposal(walker: Walker): Promise<AgentProposal | undefined> {
+  await walker.unlessKilled(walker.app.loadAgentWorkspaceState());
+  const { agentProposalState, activeDocument } = walker.app;
+  if (!activeDocument || walker.device.isDead) return undefined;
+  const mayUndo = walker.dice.chance(40);
+  const open = projectAgentProposals(agentProposalState, activeDocument.projectId).filter(
+    (proposal) =>
+      ["pending", "conflict", "error"].includes(proposal.status) ||
+      (mayUndo && canDiscardAgentProposal(proposal)),
+  );
+  return walker.dice.pick(
+    open.toSorted((a, b) => a.createdAt.localeCompare(b.createdAt)).slice(-3),
+  );
+}
+
+/** Sometimes the author types in the midst of a task, at any of its calls to the disk. */
+async function whileTyping<T>(walker: Walker, task: () => Promise<T>): Promise<T> {
+  const { device, dice } = walker;
+  const { faults } = device;
+  const percent = dice.pick([0, 0, 1, 3]) ?? 0;
+  let keystrokesLeft = 4;
+  device.faults = (call) => {
+    const types = dice.chance(percent) && !isBlocked(walker.app, "typing");
+    if (types && keystrokesLeft-- > 0) walker.type();
+    return faults(call);
+  };
+  try {
+    return await task();
+  } finally {
+    device.faults = faults;
+  }
+}
+
+function liesIn({ placesOfWord }: Inspection, word: string, proposal: AgentProposal): boolean {
+  const places = placesOfWord.get(word) ?? [];
+  return places.some(
+    ({ id, projectId }) => projectId === proposal.projectId && touches(proposal, id),
+  );
+}
+
+function touches(proposal: AgentProposal, documentId: string): boolean {
+  return proposalEffectOn(proposal, selectionOf(proposal, documentId)).kind !== "none";
+}
+
+function selectionOf({ projectId, workspaceType }: AgentProposal, documentId: string) {
+  return { projectId, workspaceType, documentId, documentPath: "", title: "" };
+}
