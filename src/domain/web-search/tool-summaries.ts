@@ -1,4 +1,5 @@
 // A reply stores the result of a web tool as a short text; its tool row reads that text back.
+import { httpUrl } from "./urls";
 
 export interface WebSource {
   readonly title: string;
@@ -20,7 +21,7 @@ export function parseWebSearchSummary(text: string): WebSearchSummary | undefine
   const results = lines.flatMap((line, at) => {
     const title = /^\[\d+\] (.+)$/.exec(line)?.[1]?.trim();
     const next = lines[at + 1];
-    const url = title && webUrl(textAfter(SOURCE_PREFIX, next)?.split(" · ").at(-1) ?? next);
+    const url = title && httpUrl(textAfter(SOURCE_PREFIX, next)?.split(" · ").at(-1) ?? next);
     return title && url ? [{ title, url }] : [];
   });
   return { query, resultCount: statedCount(lines[0]) ?? results.length, results };
@@ -29,7 +30,7 @@ export function parseWebSearchSummary(text: string): WebSearchSummary | undefine
 export function parseWebFetchSummary(text: string): WebSource | undefined {
   const [first, second] = trimmedLines(text);
   const title = textAfter("网页正文：", first);
-  const url = webUrl(textAfter(SOURCE_PREFIX, second));
+  const url = httpUrl(textAfter(SOURCE_PREFIX, second));
   return title !== undefined && url ? { title, url } : undefined;
 }
 
@@ -45,13 +46,4 @@ function statedCount(line = ""): number | undefined {
   if (line.startsWith("没有找到相关结果")) return 0;
   const count = /^共 (\d+) 条结果/.exec(line)?.[1];
   return count === undefined ? undefined : Number(count);
-}
-
-function webUrl(text = ""): string | undefined {
-  try {
-    const url = new URL(text.trim());
-    return /^https?:$/.test(url.protocol) ? url.href : undefined;
-  } catch {
-    return undefined; // not a URL
-  }
 }

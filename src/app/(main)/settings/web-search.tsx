@@ -1,0 +1,1 @@
+export { WebSearchSettingsScreen as default } from "@/ui/web-search/settings-screen";

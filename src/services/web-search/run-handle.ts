@@ -1,0 +1,48 @@
+import { withWebSearchPrompt } from "@/agent/web-search/prompt";
+import type { WebSearchSession } from "@/agent/web-search/session";
+import { withWebSearchTool } from "@/agent/web-search/tools";
+import type { RunWebSearchHandle } from "@/agent/writing/session/services";
+import { subagentsNeedWebSearch } from "@/domain/teams/member-web-search";
+import type { SubagentDefinition } from "@/domain/teams/members";
+import {
+  createWebSearchSession,
+  type WebSearchEnvironment,
+  type WebSearchRuntime,
+} from "./session";
+
+export interface RunWebSearchOptions {
+  /** The session of a parent run, which decides whether to hand it down, and closes it. */
+  readonly shared?: WebSearchSession | undefined;
+  resolver(): Promise<WebSearchRuntime | undefined>;
+  /** The run's own switch. A member of its team may search without it. */
+  readonly mainEnabled: boolean;
+  readonly members?: readonly SubagentDefinition[] | undefined;
+}
+
+/** Never fails: without usable settings the run goes without web tools. */
+export async function openRunWebSearch(
+  { shared, resolver, mainEnabled, members }: RunWebSearchOptions,
+  environment: WebSearchEnvironment,
+): Promise<RunWebSearchHandle> {
+  if (shared) return handleOf(shared, shared);
+  const isWanted = mainEnabled || subagentsNeedWebSearch(members);
+  const runtime = isWanted ? await resolver().catch(() => undefined) : undefined;
+  if (!runtime) return handleOf(undefined, undefined);
+  const closing = new AbortController();
+  const session = createWebSearchSession(runtime, environment, closing.signal);
+  return handleOf(session, mainEnabled ? session : undefined, () => closing.abort());
+}
+
+function handleOf(
+  session: WebSearchSession | undefined,
+  mainSession: WebSearchSession | undefined,
+  close = () => {},
+): RunWebSearchHandle {
+  return {
+    session,
+    mainSession,
+    withWebSearchTool: (tools) => withWebSearchTool(tools, mainSession),
+    withWebSearchPrompt,
+    close,
+  };
+}
