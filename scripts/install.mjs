@@ -15,6 +15,7 @@ if (!existsSync(INSTALLED) || readFileSync(INSTALLED, "utf8") !== dependenciesHa
   if (!(await installWithFirstThatWorks(commands))) process.exit(1);
   writeFileSync(INSTALLED, dependenciesHash());
 }
+await import("./prepare-pdfjs.mjs"); // also where npm is told to run no install scripts
 
 async function installWithFirstThatWorks(commands) {
   const started = Date.now();
