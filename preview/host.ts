@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { RELAY_PATH, RELAY_TOKEN } from "@/platform/browser/relay-protocol";
 import { builtSite } from "./built-site";
-import { refuse, relay } from "./relay";
+import { type Reroute, refuse, relay } from "./relay";
 import type { Site } from "./site";
 
 export interface PreviewHost {
@@ -16,8 +16,12 @@ export interface PreviewHost {
 const PHONE = "/phone";
 
 /** Serves the finished browser build in a folder. */
-export async function startPreviewHost(folder: string, port: number): Promise<PreviewHost> {
-  return startHost(await builtSite(folder), port);
+export async function startPreviewHost(
+  folder: string,
+  port: number,
+  reroute?: Reroute,
+): Promise<PreviewHost> {
+  return startHost(await builtSite(folder), port, reroute);
 }
 
 /**
@@ -27,7 +31,7 @@ export async function startPreviewHost(folder: string, port: number): Promise<Pr
  * stops DNS rebinding, the Origin check stops other sites, and the token, new at each start, stops
  * whatever cannot read the page.
  */
-export async function startHost(site: Site, port: number): Promise<PreviewHost> {
+export async function startHost(site: Site, port: number, reroute?: Reroute): Promise<PreviewHost> {
   const token = randomBytes(32).toString("hex");
   const withHead = (html: string) => html.replace("</head>", `${headOf(token)}</head>`);
   const phoneFrame = await readFile(join(import.meta.dirname, "phone.html"));
@@ -36,7 +40,7 @@ export async function startHost(site: Site, port: number): Promise<PreviewHost> 
     if (request.headers.host !== new URL(address).host) {
       redirectToLocalhost(request, response, address);
     } else if (request.url === RELAY_PATH) {
-      if (isFromPage(request, address, token)) relay(request, response);
+      if (isFromPage(request, address, token)) relay(request, response, reroute);
       else refuse(response, 403, "Only the page of this start may use the relay: reload it.");
     } else if (request.url === PHONE) {
       response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end(phoneFrame);

@@ -13,9 +13,12 @@ import {
   type RelayedRequest,
 } from "@/platform/browser/relay-protocol";
 
+/** Sends some requests to a local stand-in in place of their service. */
+export type Reroute = (url: string) => string;
+
 /** Makes the request that the page asks for and streams the answer back as it comes. */
-export function relay(fromPage: IncomingMessage, toPage: ServerResponse): void {
-  const upstream = requestFor(fromPage);
+export function relay(fromPage: IncomingMessage, toPage: ServerResponse, reroute?: Reroute): void {
+  const upstream = requestFor(fromPage, reroute);
   if (upstream === null) {
     refuse(toPage, 400, "Only well-formed http and https requests are relayed.");
     return;
@@ -45,10 +48,11 @@ export function refuse(response: ServerResponse, status: number, reason: string)
   response.writeHead(status, { "content-type": "text/plain; charset=utf-8" }).end(reason);
 }
 
-function requestFor(fromPage: IncomingMessage): ClientRequest | null {
+function requestFor(fromPage: IncomingMessage, reroute?: Reroute): ClientRequest | null {
   try {
     const head = String(fromPage.headers[RELAY_HEAD]);
-    const { url, method, headers } = decodeHead<RelayedRequest>(head);
+    const { url: asked, method, headers } = decodeHead<RelayedRequest>(head);
+    const url = reroute?.(asked) ?? asked;
     const request = new URL(url).protocol === "https:" ? requestHttps : requestHttp;
     return request(url, { method, headers: { ...headers, ...bodyLength(fromPage, method) } });
   } catch {

@@ -1,9 +1,11 @@
 import { buildSite } from "./build";
 import { startPreviewHost } from "./host";
+import { startWebSearchServer } from "./web-search-server";
 
 const port = Number(process.env.PORT || 8480);
 try {
-  const { address } = await startPreviewHost(await buildSite(), port);
+  const search = process.env.WEB_SEARCH === "stand-in" ? await startWebSearchServer() : undefined;
+  const { address } = await startPreviewHost(await buildSite(), port, search?.reroute);
   console.log(`Quillmere: ${address}`);
 } catch (error) {
   const taken = error instanceof Error && "code" in error && error.code === "EADDRINUSE";

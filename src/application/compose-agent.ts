@@ -1,6 +1,8 @@
 import { WritingAgentServiceV1 } from "@/agent/writing/service";
+import type { WebSearchPort } from "@/agent/writing/session/services";
 import { createKilnMobileAgentSession } from "@/agent/writing/session/session";
 import type { Platform } from "@/platform/platform";
+import { PlatformPromptAttachments } from "@/services/import/prompt-attachments";
 import type { composeModels } from "./compose-models";
 import { composeProposals } from "./compose-proposals";
 import type { AppStorage } from "./compose-storage";
@@ -13,15 +15,23 @@ export function composeAgent(
   platform: Platform,
   storage: AppStorage,
   { keys, modelUsage }: Pick<ReturnType<typeof composeModels>, "keys" | "modelUsage">,
+  webSearch: WebSearchPort,
 ) {
   const { agentState, resourceState, workspacePort } = composeProposals(storage);
-  const session = createKilnMobileAgentSession(keys, { platform, usage: modelUsage });
+  const attachments = new PlatformPromptAttachments(platform);
+  const session = createKilnMobileAgentSession(keys, {
+    platform,
+    usage: modelUsage,
+    attachments,
+    webSearch,
+  });
   const agent = new WritingAgentServiceV1(session, {
     workspacePort,
     agentStatePort: agentState,
     clock: platform.clock,
   });
   return {
+    attachments,
     agent,
     agentState,
     resourceState,

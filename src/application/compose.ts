@@ -4,6 +4,7 @@ import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import { composeAgent } from "./compose-agent";
 import { composeModels } from "./compose-models";
 import { type AppStorage, composeStorage } from "./compose-storage";
+import { composeWebSearch } from "./compose-web-search";
 import { saveWhileAway } from "./saving/save-while-away";
 import type { QuillmereService } from "./service";
 import { createStartupDiagnostics } from "./startup/diagnostics";
@@ -52,6 +53,7 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     now: files.now,
   });
   const { keys, models, modelUsage } = composeModels(platform, storage);
+  const { webSearch, webSearchPort } = composeWebSearch(platform, storage, keys);
   return {
     workspace,
     projects,
@@ -63,6 +65,7 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     preferencesJournal,
     models,
     modelUsage,
-    ...composeAgent(platform, storage, { keys, modelUsage }),
+    webSearch,
+    ...composeAgent(platform, storage, { keys, modelUsage }, webSearchPort),
   };
 }

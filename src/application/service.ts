@@ -1,6 +1,8 @@
 import type { WritingAgentServiceV1 } from "@/agent/writing/service";
 import type { AgentResourceStatePort, AgentStatePort } from "@/domain/agent/state-port";
+import type { PlatformPromptAttachments } from "@/services/import/prompt-attachments";
 import type { ModelSettingsService } from "@/services/models/settings-service";
+import type { WebSearchSettingsService } from "@/services/web-search/settings-service";
 import type { FileModelUsageLedger } from "@/storage/models/usage-ledger";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
@@ -28,6 +30,8 @@ export interface QuillmereService {
   readonly preferencesJournal: UnsavedPreferencesJournal;
   readonly models: ModelSettingsService;
   readonly modelUsage: FileModelUsageLedger;
+  readonly webSearch: WebSearchSettingsService;
+  readonly attachments: PlatformPromptAttachments;
   readonly agent: Pick<WritingAgentServiceV1, "run" | "stop">;
   readonly agentState: AgentStatePort;
   readonly resourceState: AgentResourceStatePort;

@@ -7,6 +7,7 @@ import type { BusyFlags } from "./busy-flags";
 import type { ModelState, ModelUsageState } from "./models/state";
 import type { AgentCentralState } from "./proposals/state";
 import type { RunState } from "./runs/state";
+import type { WebSearchState } from "./web-search/state";
 import type { CatalogViewState, SaveState, WorkspaceViewState } from "./workspace/view-state";
 
 /** Everything that screens show. Records in it are replaced, never changed in place. */
@@ -16,6 +17,7 @@ export interface AppState
     CatalogViewState,
     ModelState,
     ModelUsageState,
+    WebSearchState,
     RunState,
     AgentCentralState {
   /** The text of the open document. */

@@ -4,6 +4,7 @@ import { DEFAULT_MODEL_SETTINGS } from "@/domain/models/settings";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import type { Clipboard } from "@/platform/platform";
+import { type AttachmentActions, createAttachmentActions } from "./attachments/actions";
 import { INITIAL_BUSY_FLAGS } from "./busy-flags";
 import { type ConversationActions, createConversationActions } from "./conversation/actions";
 import { createDocumentActions, type DocumentActions } from "./documents/actions";
@@ -23,6 +24,8 @@ import type { QuillmereService } from "./service";
 import { createStartupActions, type StartupActions } from "./startup/actions";
 import type { MarkStartup } from "./startup/diagnostics";
 import type { AppState, ObservableStore } from "./state";
+import { createWebSearchActions, type WebSearchActions } from "./web-search/actions";
+import { EMPTY_WEB_SEARCH_STATE } from "./web-search/state";
 import { createWorkspaceActions, type WorkspaceActions } from "./workspace/actions";
 import { createWorkspaceReload } from "./workspace/reload";
 import { EMPTY_CATALOG_VIEW_STATE, EMPTY_WORKSPACE_VIEW_STATE } from "./workspace/view-state";
@@ -31,10 +34,11 @@ export type AppActions = StartupActions &
   DocumentActions &
   WorkspaceActions &
   ConversationActions &
+  AttachmentActions &
   PreferenceActions &
   ModelActions &
   ModelUsageActions &
-  AgentActions;
+  AgentActions & { readonly webSearchActions: WebSearchActions };
 
 export type AppStore = StoreApi<AppState & AppActions>;
 
@@ -64,6 +68,7 @@ export function createAppStore(options: AppStoreOptions): AppStore {
       now,
     });
     const { loadAgentWorkspaceState } = agentActions;
+    const webSearchActions = createWebSearchActions({ store, service });
     return {
       ...initialState(createId(), now()),
       ...createStartupActions({
@@ -72,14 +77,17 @@ export function createAppStore(options: AppStoreOptions): AppStore {
         conversations,
         markStartup,
         loadAgentWorkspaceState,
+        loadWebSearchSettings: webSearchActions.load,
       }),
       ...createDocumentActions({ store, persistence, flushRunDeltas }),
       ...createWorkspaceActions({ store, gate, service }),
       ...createConversationActions({ store, gate, conversations, clipboard, createId, now }),
+      ...createAttachmentActions(service.attachments),
       ...createPreferenceActions({ store, service, documents }),
       ...createModelActions({ store, gate, service, conversations, createId, now }),
       ...createModelUsageActions({ store, service }),
       ...agentActions,
+      webSearchActions,
     };
   });
 }
@@ -97,6 +105,7 @@ function initialState(sessionId: string, now: string): AppState {
     modelSettings: DEFAULT_MODEL_SETTINGS,
     credentialConfiguredByModelId: {},
     ...EMPTY_MODEL_USAGE_STATE,
+    ...EMPTY_WEB_SEARCH_STATE,
     ...EMPTY_RUN_STATE,
     ...EMPTY_AGENT_CENTRAL_STATE,
     preferences: DEFAULT_USER_PREFERENCES,

@@ -9,11 +9,14 @@ export interface Platform {
    */
   claimWorkspace(): Promise<boolean>;
   readonly files: DeviceFiles;
+  readonly binaryFiles: BinaryFiles;
+  readonly pickers: Pickers;
   readonly notes: InstantNotes;
   readonly secrets: SecretStore;
   readonly fetch: HttpFetch;
   readonly random: Random;
   readonly digests: Digests;
+  readonly pdfExtractor: PdfExtractor;
   readonly clock: Clock;
   readonly clipboard: Clipboard;
   readonly lifecycle: AppLifecycle;
@@ -64,6 +67,64 @@ export interface FileEntry {
 export interface ListedEntry {
   readonly name: string;
   readonly kind: "file" | "folder";
+}
+
+/**
+ * Files of bytes among the texts of `DeviceFiles`, which lists, moves and deletes them like any
+ * other file but cannot read them. Reading a missing file fails.
+ */
+export interface BinaryFiles {
+  readBytes(file: string): Promise<Uint8Array<ArrayBuffer>>;
+  /** On one line. */
+  readBase64(file: string): Promise<string>;
+  /** As with a text, only a move replaces a file safely. */
+  writeBytes(file: string, bytes: Uint8Array): Promise<void>;
+  /** An address from which an `Image` draws the file. It need not be released. */
+  imageUri(file: string, mediaType: string): Promise<string>;
+}
+
+/** The device's dialogs for choosing files. They always settle: empty when the author cancels. */
+export interface Pickers {
+  /** Files of any type. */
+  pickDocuments(): Promise<readonly PickedFile[]>;
+  /** Not every picker keeps to the limit. */
+  pickImages(limit: number): Promise<readonly PickedImage[]>;
+}
+
+export interface PickedFile {
+  readonly name: string;
+  /** In bytes; null where the device doesn't tell. */
+  readonly size: number | null;
+  bytes(): Promise<Uint8Array>;
+}
+
+export interface PickedImage {
+  readonly name: string | null;
+  readonly size: number | null;
+  /** In pixels, of the picture turned upright; below 1 when it can't be measured. */
+  readonly width: number;
+  readonly height: number;
+  /**
+   * The picture upright, resized and without its metadata, as a JPEG on white. A phone can't draw
+   * that background: there a transparent picture stays a PNG, unless that exceeds `maxBytes`.
+   */
+  encode(encoding: ImageEncoding): Promise<EncodedImage>;
+}
+
+export interface ImageEncoding {
+  readonly width: number;
+  readonly height: number;
+  /** Of a JPEG, from 0 to 1. */
+  readonly quality: number;
+  /** Only decides between the formats: a JPEG may be larger. */
+  readonly maxBytes: number;
+}
+
+export interface EncodedImage {
+  readonly mediaType: "image/jpeg" | "image/png";
+  readonly width: number;
+  readonly height: number;
+  readonly bytes: Uint8Array<ArrayBuffer>;
 }
 
 /**
@@ -124,6 +185,21 @@ export interface Random {
 export interface Digests {
   /** The 32 bytes of the SHA-256 digest. */
   sha256(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array>;
+}
+
+export interface PdfExtractor {
+  /** Leaves the bytes as they are. A file's fault is an error with a `PdfErrorCode` as `code`. */
+  open(bytes: Uint8Array, password?: string): Promise<PdfDocument>;
+}
+
+export type PdfErrorCode = "PASSWORD_REQUIRED" | "INCORRECT_PASSWORD" | "CORRUPT_PDF" | "UNKNOWN";
+
+/** Stays parsed between pages, which share their fonts, until it is closed. */
+export interface PdfDocument {
+  getPageCount(): number;
+  /** Pages count from 1. A scanned page has the empty text. */
+  extractTextFromPage(page: number): Promise<string>;
+  close(): Promise<void>;
 }
 
 export interface Clock {

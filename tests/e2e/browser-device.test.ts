@@ -3,11 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
+import { base64Files } from "@/platform/base64-files";
 import type { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import type { DeviceFiles, SecretStore } from "@/platform/platform";
 import { browserForTests } from "../support/browser";
 import { findChromium } from "../support/chromium";
-import { testDigests, testTransactionalFiles } from "../support/device-contract";
+import { testBinaryFiles, testDigests, testTransactionalFiles } from "../support/device-contract";
 import { inPage } from "../support/in-page";
 
 const browser = browserForTests();
@@ -51,6 +52,11 @@ testTransactionalFiles("in a browser", async (quota) => {
       return (await openTab(device)).files;
     },
   };
+});
+
+testBinaryFiles("in a browser", async () => {
+  const { files } = await openTab(await browser.newDevice());
+  return { files, binaryFiles: base64Files(files) };
 });
 
 testDigests("in a browser", async () => {

@@ -6,6 +6,7 @@ const babel = (reactCompiler) => [
   "babel-jest",
   {
     presets: [require.resolve("expo/internal/babel-preset")],
+    plugins: ["@babel/plugin-transform-dynamic-import"], // in a build, Metro does this
     caller: { ...caller, supportsReactCompiler: reactCompiler },
   },
 ];
@@ -25,7 +26,7 @@ module.exports = {
     [SOURCE]: babel(true),
   },
   transformIgnorePatterns: preset.transformIgnorePatterns.map((pattern) =>
-    pattern.replace(".pnpm|", ".pnpm|lucide-react-native|@shopify/flash-list|typebox|"),
+    pattern.replace(".pnpm|", ".pnpm|lucide-react-native|@shopify/flash-list|typebox|pdfjs-dist|"),
   ),
   moduleNameMapper: {
     ...preset.moduleNameMapper,

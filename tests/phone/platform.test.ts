@@ -1,6 +1,8 @@
+import { readFile } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
 import { describe, expect, jest, test } from "@jest/globals";
 import type { Platform } from "@/platform/platform";
-import { testDeviceFiles, testDigests } from "../support/device-contract";
+import { testBinaryFiles, testDeviceFiles, testDigests } from "../support/device-contract";
 import { emptyPhoneForEachTest } from "./support/phone";
 
 const mockFetch = jest.fn<(url: string, init: object) => Promise<unknown>>();
@@ -15,6 +17,11 @@ function startPlatform(): Platform {
 }
 
 testDeviceFiles("on the phone", async () => ({ files: startPlatform().files }));
+testBinaryFiles(
+  "on the phone",
+  async () => startPlatform(),
+  (uri) => readFile(fileURLToPath(uri)),
+);
 testDigests("on the phone", async () => startPlatform().digests);
 
 describe("the phone's platform", () => {

@@ -10,11 +10,12 @@ export const messageList = (page: Page) => page.getByTestId("conversation-messag
 export async function startChat(
   device: BrowserContext,
   type: "短篇" | "剧本" | "长篇" = "短篇",
+  modelId = "a",
 ): Promise<{ readonly page: Page; readonly server: ModelServer }> {
   const server = await startModelServer({});
   onTestFinished(server.close);
   const page = await device.newPage();
-  await addModel(page, "主力", server.baseUrl);
+  await addModel(page, "主力", server.baseUrl, inject("app"), modelId);
   await createWork(page, type, "雨夜来客");
   return { page, server };
 }
@@ -25,6 +26,7 @@ export async function addModel(
   label: string,
   baseUrl: string,
   app = inject("app"),
+  modelId = "a",
 ): Promise<void> {
   await page.goto(`${app}/settings/model`);
   await button(page, "新增").click();
@@ -33,7 +35,7 @@ export async function addModel(
   await field(page, "模型名称").fill(label);
   await field(page, "API 地址").fill(baseUrl);
   await field(page, "API Key").fill("sk-test");
-  await field(page, "模型 ID").fill("a");
+  await field(page, "模型 ID").fill(modelId);
   await button(page, "应用到配置").click();
   await expectToast(page, "成功：模型配置已安全保存。");
   await page.goto(app);

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { beforeEach, describe, expect, test } from "vitest";
-import type { DeviceFiles, Digests } from "@/platform/platform";
+import type { DeviceFiles, Digests, Platform } from "@/platform/platform";
 
 export interface DeviceUnderTest {
   readonly files: DeviceFiles;
@@ -167,6 +167,34 @@ export function testDigests(device: string, start: () => Promise<Digests>): void
       const expected = createHash("sha256").update(bytes).digest();
       expect([...(await digests.sha256(bytes))]).toEqual([...expected]);
     }
+  });
+}
+
+export function testBinaryFiles(
+  device: string,
+  start: () => Promise<Pick<Platform, "files" | "binaryFiles">>,
+  /** Gives the bytes that an `Image` would load. */
+  load: (uri: string) => Promise<Uint8Array> = async (uri) =>
+    new Uint8Array(await (await fetch(uri)).arrayBuffer()),
+): void {
+  test(`binary files ${device} keep every byte, and move and go like texts`, async () => {
+    const { files, binaryFiles } = await start();
+    const long = Uint8Array.from({ length: 300_001 }, (_, at) => (at * 7) % 256);
+    const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
+    const file = "图/100% #1.jpg";
+    for (const bytes of [long, long.subarray(7, 99), Uint8Array.of(0)]) {
+      await binaryFiles.writeBytes("图/new.tmp", bytes);
+      await files.move("图/new.tmp", file);
+      expect(base64(await binaryFiles.readBytes(file))).toBe(base64(bytes));
+      expect(await binaryFiles.readBase64(file)).toBe(base64(bytes));
+      expect(base64(await load(await binaryFiles.imageUri(file, "image/jpeg")))).toBe(
+        base64(bytes),
+      );
+    }
+    expect(await files.list("图")).toEqual([{ name: "100% #1.jpg", kind: "file" }]);
+    await files.delete(file);
+    await expect(binaryFiles.readBytes(file)).rejects.toThrow();
+    await expect(binaryFiles.readBase64(file)).rejects.toThrow();
   });
 }
 

@@ -5,6 +5,7 @@ import type {
 } from "@/agent/transport/messages/message";
 import { toAgentMessages } from "@/agent/transport/runtime/stored-messages";
 import {
+  type ImageAttachment,
   type PromptAttachment,
   promptWithAttachments,
   validatePromptAttachments,
@@ -17,8 +18,6 @@ export interface AttachmentImageReader {
   /** The stored image's bytes as Base64. */
   readImage(attachment: ImageAttachment): Promise<string>;
 }
-
-type ImageAttachment = Extract<PromptAttachment, { readonly kind: "image" }>;
 
 /** A prompt as a model gets it: text files inside its text, images as parts after it. */
 export async function attachmentUserMessage(

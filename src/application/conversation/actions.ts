@@ -7,12 +7,14 @@ import type {
   ConversationSaveItem,
 } from "@/application/saving/conversation-persistence";
 import type { StoreAccess } from "@/application/state";
+import { WEB_SEARCH_UNAVAILABLE_HINT } from "@/application/web-search/state";
 import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
 import type { Conversation } from "@/domain/conversation/conversation";
 import {
   beginConversationSession,
   deleteConversationSession,
   selectConversationSession,
+  setConversationWebSearch,
 } from "@/domain/conversation/sessions";
 import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
@@ -23,6 +25,8 @@ export interface ConversationActions {
   startNewConversation(): Promise<Outcome>;
   selectConversation(sessionId: string): Promise<Outcome>;
   deleteConversation(sessionId: string): Promise<Outcome>;
+  /** Whether the runs of the open conversation may search the web. */
+  selectWebSearch(enabled: boolean): Promise<Outcome>;
   retryConversationSave(): Promise<Outcome>;
   copyConversationMessage(
     of: WorkspaceDocumentSelection | null,
@@ -108,6 +112,21 @@ export function createConversationActions({
         next,
         prepare: () => gate.flushDocument(),
         save: (item) => conversations.replaceConversation(item),
+        rollBack: (before) => conversations.restoreConversation(before),
+      });
+    },
+
+    async selectWebSearch(enabled) {
+      if (isBlocked(get(), "conversation-change")) return BUSY;
+      const { conversation, webSearchUsable } = get();
+      const next = setConversationWebSearch(conversation, enabled, now());
+      if (next === conversation) return DONE;
+      if (enabled && !webSearchUsable) {
+        return gate.refuse({ code: "configuration", message: `${WEB_SEARCH_UNAVAILABLE_HINT}。` });
+      }
+      return change({
+        next,
+        save: (item) => conversations.persistConversationNow(item),
         rollBack: (before) => conversations.restoreConversation(before),
       });
     },

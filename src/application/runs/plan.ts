@@ -1,4 +1,5 @@
 import type { AppState } from "@/application/state";
+import { resolveRunWebSearch } from "@/application/web-search/state";
 import type { AgentRunSettings, WritingAgentRunRequest } from "@/domain/agent/run-request";
 import type { PromptAttachment } from "@/domain/conversation/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
@@ -108,7 +109,7 @@ export function planRun(
       runId,
       sessionId: conversation.activeSessionId,
       agentTeamMode: conversation.agentTeamMode ?? "normal",
-      webSearchEnabled: false, // the app has no search service yet
+      webSearchEnabled: resolveRunWebSearch(state, conversation.webSearchEnabled),
       model,
       history,
       contextCompaction: resolveContextCompactionRun(

@@ -18,6 +18,8 @@ interface StartupActionsOptions {
   readonly markStartup: MarkStartup;
   /** Shows its own failure, which does not fail the start. */
   loadAgentWorkspaceState(): Promise<unknown>;
+  /** After a failure, the screens that need the settings load them again. */
+  loadWebSearchSettings(): Promise<unknown>;
 }
 
 export function createStartupActions({
@@ -26,6 +28,7 @@ export function createStartupActions({
   conversations,
   markStartup,
   loadAgentWorkspaceState,
+  loadWebSearchSettings,
 }: StartupActionsOptions): StartupActions {
   let opening: Promise<void> | null = null;
 
@@ -53,6 +56,7 @@ export function createStartupActions({
         isOpenDocumentStale: false,
       });
       markStartup("workspace-ready");
+      void loadWebSearchSettings();
       await loadAgentWorkspaceState();
       markStartup("agent-ready");
     } catch (failure) {

@@ -14,8 +14,8 @@ export const IMAGE_ATTACHMENT_MAX_BYTES = 5 * 2 ** 20;
 /** The most bytes that the images of one message have together. */
 export const ATTACHMENT_IMAGE_BUDGET = 20 * 2 ** 20;
 
-const NAME_MAX_LENGTH = 240;
-const IMAGE_MAX_PIXELS = 2048;
+export const NAME_MAX_LENGTH = 240;
+export const IMAGE_MAX_PIXELS = 2048;
 
 const fileFields = { id: textSchema(1, 120), name: textSchema(1, NAME_MAX_LENGTH) };
 
@@ -39,6 +39,10 @@ export const promptAttachmentSchema = v.variant("kind", [
   }),
 ]);
 export type PromptAttachment = RecordOf<typeof promptAttachmentSchema>;
+export type ImageAttachment = Extract<PromptAttachment, { readonly kind: "image" }>;
+
+/** What the author asks to attach; "file" stands for documents. */
+export type AttachmentPickKind = "image" | "file";
 
 /** What one message carries. */
 export const promptAttachmentsSchema = v.pipe(

@@ -1,8 +1,18 @@
-import { testDigests, testTransactionalFiles } from "../../../tests/support/device-contract";
+import {
+  testBinaryFiles,
+  testDigests,
+  testTransactionalFiles,
+} from "../../../tests/support/device-contract";
 import { MemoryDisk, MemoryFiles } from "./files";
 import { memoryPlatform } from "./platform";
 
 testDigests("in memory", async () => memoryPlatform().digests);
+
+testBinaryFiles("in memory", async () => {
+  const platform = memoryPlatform();
+  await platform.claimWorkspace();
+  return platform;
+});
 
 testTransactionalFiles("in memory", async (capacity) => {
   const disk = new MemoryDisk(capacity);

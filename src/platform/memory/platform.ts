@@ -1,3 +1,5 @@
+import { base64Files } from "@/platform/base64-files";
+import { pdfJsExtractor } from "@/platform/pdf/extractor";
 import type {
   AppConfiguration,
   AppLifecycle,
@@ -10,10 +12,12 @@ import { systemClock } from "@/platform/system-clock";
 import { webDigests } from "@/platform/web-digests";
 import { webRandom } from "@/platform/web-random";
 import { MemoryDisk, MemoryFiles } from "./files";
+import { MemoryPickers } from "./pickers";
 
 export interface MemoryPlatform extends Platform {
   readonly lifecycle: MemoryLifecycle;
   readonly clipboard: MemoryClipboard;
+  readonly pickers: MemoryPickers;
 }
 
 export interface MemoryDevice {
@@ -29,6 +33,8 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
   return {
     claimWorkspace: async () => files.claim(),
     files,
+    binaryFiles: base64Files(files),
+    pickers: new MemoryPickers(),
     notes: {
       read: (name) => disk.notes.get(name) ?? null,
       write: (name, text) => void disk.notes.set(name, text),
@@ -45,6 +51,7 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
     fetch: device.fetch ?? offline,
     random: webRandom,
     digests: webDigests,
+    pdfExtractor: pdfJsExtractor,
     clock: systemClock,
     clipboard: new MemoryClipboard(),
     lifecycle: new MemoryLifecycle(),

@@ -1,10 +1,16 @@
 import { Directory, File } from "expo-file-system";
 import { documentDirectory, moveAsync, readDirectoryAsync } from "expo-file-system/legacy";
 import { pathParts } from "@/platform/path-parts";
-import type { DeviceFiles, FileEntry, FolderEntry, ListedEntry } from "@/platform/platform";
+import type {
+  BinaryFiles,
+  DeviceFiles,
+  FileEntry,
+  FolderEntry,
+  ListedEntry,
+} from "@/platform/platform";
 
 /** Creating a `File` or `Directory` costs a millisecond or more, so each call creates few. */
-export class PhoneFiles implements DeviceFiles {
+export class PhoneFiles implements DeviceFiles, BinaryFiles {
   async entry(path: string): Promise<FileEntry | FolderEntry | null> {
     if (path !== "") {
       const file = new File(fileUri(path));
@@ -30,10 +36,30 @@ export class PhoneFiles implements DeviceFiles {
     return new File(fileUri(file)).text();
   }
 
-  async writeText(path: string, text: string): Promise<void> {
+  readBytes(file: string): Promise<Uint8Array<ArrayBuffer>> {
+    return new File(fileUri(file)).bytes();
+  }
+
+  readBase64(file: string): Promise<string> {
+    return new File(fileUri(file)).base64();
+  }
+
+  async imageUri(file: string): Promise<string> {
+    return fileUri(file);
+  }
+
+  writeText(path: string, text: string): Promise<void> {
+    return this.write(path, text);
+  }
+
+  writeBytes(path: string, bytes: Uint8Array): Promise<void> {
+    return this.write(path, bytes);
+  }
+
+  private async write(path: string, content: string | Uint8Array): Promise<void> {
     const file = new File(fileUri(path));
     if (!file.exists) await this.createFolder(pathParts(path).folder);
-    file.write(text);
+    file.write(content);
   }
 
   async createFolder(folder: string): Promise<void> {

@@ -2,19 +2,24 @@ import { setStringAsync } from "expo-clipboard";
 import { CryptoDigestAlgorithm, digest, getRandomValues, randomUUID } from "expo-crypto";
 import { AppState } from "react-native";
 import { buildConfiguration } from "@/platform/build-configuration";
+import { pdfJsExtractor } from "@/platform/pdf/extractor";
 import type { Platform, AppState as State } from "@/platform/platform";
 import { systemClock } from "@/platform/system-clock";
 import { phoneBackgroundExecution } from "./background-execution";
 import { phoneFetch } from "./fetch";
 import { PhoneFiles } from "./files";
 import { phoneNotes } from "./notes";
+import { phonePickers } from "./pickers";
 import { phoneSecrets } from "./secrets";
 
 export function phonePlatform(): Platform {
   const backgroundExecution = phoneBackgroundExecution();
+  const files = new PhoneFiles();
   return {
     claimWorkspace: async () => true, // the system runs one instance of an app
-    files: new PhoneFiles(),
+    files,
+    binaryFiles: files,
+    pickers: phonePickers,
     notes: phoneNotes,
     secrets: phoneSecrets,
     fetch: phoneFetch,
@@ -23,6 +28,7 @@ export function phonePlatform(): Platform {
       // On bytes, since `digestStringAsync` stops at the first U+0000.
       sha256: async (bytes) => new Uint8Array(await digest(CryptoDigestAlgorithm.SHA256, bytes)),
     },
+    pdfExtractor: pdfJsExtractor,
     clock: systemClock,
     clipboard: { writeText: (text) => setStringAsync(text) },
     lifecycle: {

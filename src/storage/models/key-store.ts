@@ -53,7 +53,7 @@ export class SecureKeyStore {
   }
 }
 
-function failWith(message: string): () => never {
+export function failWith(message: string): () => never {
   return () => {
     throw new QuillmereError("storage", message);
   };

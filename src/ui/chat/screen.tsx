@@ -2,9 +2,11 @@ import { useEffect, useState } from "react";
 import { Keyboard, StyleSheet, View } from "react-native";
 import { isBlocked, isChangeInProgress, isRunActive } from "@/application/busy-flags";
 import { failureMessage } from "@/application/outcome";
+import type { PromptAttachment } from "@/domain/conversation/attachments";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useTheme } from "@/ui/theme/provider";
+import { useSessionWebSearch } from "@/ui/web-search/use-run-option";
 import { ConversationComposer } from "./composer/composer";
 import { useConversationResources } from "./composer/references/use-resources";
 import { ChatContextSelector } from "./context-selector";
@@ -22,6 +24,7 @@ interface AssistantScreenProps {
   /** Incremented for each conversation opened from the history, which then shows its end. */
   readonly conversationOpenRequest: number;
   readonly onOpenProposalTarget: OpenDocument;
+  readonly onOpenWebSearchSettings: () => void;
 }
 
 /** The chat page of the open work. It does not subscribe to the messages; `ChatMessages` does. */
@@ -29,6 +32,7 @@ export function AssistantScreen({
   active,
   conversationOpenRequest,
   onOpenProposalTarget,
+  onOpenWebSearchSettings,
 }: AssistantScreenProps) {
   const { colors } = useTheme();
   const { showError } = useAppToast();
@@ -41,11 +45,14 @@ export function AssistantScreen({
   const sendPrompt = useAppStore((app) => app.sendPrompt);
   const stopRun = useAppStore((app) => app.stopRun);
   const selectModel = useAppStore((app) => app.selectModel);
+  const searchesWeb = useAppStore((app) => app.conversation.webSearchEnabled === true);
+  const selectWebSearch = useAppStore((app) => app.selectWebSearch);
 
   const { draftKey, draft, setDraft, restoreDraft } = useDraft();
   const { models, model, selectedModelId, credentialConfiguredByModelId, hasModel } =
     useSelectedModel();
   const { runSettings, changeRunSettings } = useRunSettings(model);
+  const webSearch = useSessionWebSearch(searchesWeb, selectWebSearch, onOpenWebSearchSettings);
   const { resources, retry } = useConversationResources(active, projectId);
   const { question, questionPanel } = usePendingQuestion();
   const [composerHeight, setComposerHeight] = useState(0);
@@ -56,13 +63,13 @@ export function AssistantScreen({
   const busy = isPromptBlocked || question !== null;
   const follow = () => setFollowRequest((count) => count + 1);
 
-  const send = async () => {
+  const send = async (attachments: readonly PromptAttachment[]) => {
     const prompt = draft.trim();
-    if (prompt === "" || busy || !hasModel) return false;
+    if ((prompt === "" && attachments.length === 0) || busy || !hasModel) return false;
     Keyboard.dismiss();
     setDraft("");
     follow();
-    const outcome = await sendPrompt(prompt, runSettings).catch((failure) => {
+    const outcome = await sendPrompt(prompt, runSettings, attachments).catch((failure) => {
       restoreDraft(prompt);
       throw failure;
     });
@@ -99,6 +106,7 @@ export function AssistantScreen({
           selectedModelId,
           credentialConfiguredByModelId,
           runSettings,
+          webSearch,
           controlsDisabled: isChoiceBlocked || question !== null,
           onSelectModel: selectModel,
           onChangeRunSettings: changeRunSettings,

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef } from "react";
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { AttachmentList } from "@/ui/chat/attachments/list";
 import { control, radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
@@ -20,9 +21,10 @@ const LONG_PRESS_MS = 400;
 
 export function UserMessage({ message, onOpenMessageMenu, editor }: UserMessageProps) {
   const styles = useStyles();
-  const { createdAt, remote } = message;
+  const { attachments, createdAt, remote } = message;
   return (
     <View style={styles.column}>
+      {attachments && <AttachmentList items={attachments} />}
       {editor ?? <Bubble message={message} onOpenMessageMenu={onOpenMessageMenu} />}
       {remote && <ConversationRemoteDetails remote={remote} />}
       {!editor && <MessageTimestamp timestamp={messageTimestamp(createdAt, remote)} />}

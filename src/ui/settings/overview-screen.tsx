@@ -4,6 +4,7 @@ import { ScrollView } from "react-native";
 import { useAppStore } from "@/ui/app-store";
 import { approvalModeLabel } from "@/ui/chat/run-settings/labels";
 import { customModelsSummary } from "@/ui/models/custom-models";
+import { webSearchStatusText } from "@/ui/web-search/labels";
 import { APPEARANCE_LABELS } from "./appearance/labels";
 import { contextSettingsSummary } from "./context/options";
 import { settingsPage } from "./page";
@@ -19,6 +20,7 @@ export function SettingsOverviewScreen() {
   const permissionMode = useAppStore((app) => app.preferences.permissionMode);
   const compaction = useAppStore((app) => app.preferences.contextCompaction);
   const modelSettings = useAppStore((app) => app.modelSettings);
+  const webSearchSettings = useAppStore((app) => app.webSearchSettings);
   return (
     <SettingsScreen title="设置" backLabel="返回工作区" parent="/">
       <ScrollView contentContainerStyle={settingsPage.content}>
@@ -34,6 +36,12 @@ export function SettingsOverviewScreen() {
             label="外观"
             value={APPEARANCE_LABELS[appearance]}
             onPress={() => open("/settings/appearance")}
+          />
+          <SettingsRow
+            icon="globe"
+            label="联网搜索"
+            value={webSearchStatusText(webSearchSettings)}
+            onPress={() => open("/settings/web-search")}
           />
           <SettingsRow
             icon="history"

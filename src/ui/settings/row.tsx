@@ -8,7 +8,7 @@ interface SettingsRowProps {
   readonly icon: IconName;
   readonly label: string;
   /** A short summary of the current setting. */
-  readonly value?: string;
+  readonly value?: string | undefined;
   readonly onPress: () => void;
 }
 

@@ -83,6 +83,7 @@ export function WorkspaceScreen() {
                 active={mode === "chat"}
                 conversationOpenRequest={conversationOpenRequest}
                 onOpenProposalTarget={openProposalTarget}
+                onOpenWebSearchSettings={() => navigation.open("/settings/web-search")}
               />
             }
             writing={<EditorScreen active={mode === "writing"} />}

@@ -28,8 +28,17 @@ class FileSystemFile extends Handle {
     const { size, mtimeMs } = fs.statSync(this.path);
     return { exists: true, size, modificationTime: Math.floor(mtimeMs) };
   }
-  write(text: string) {
-    fs.writeFileSync(this.path, text);
+  get size() {
+    return stat(this.path)?.size ?? 0;
+  }
+  write(content: string | Uint8Array) {
+    fs.writeFileSync(this.path, content);
+  }
+  async bytes() {
+    return new Uint8Array(fs.readFileSync(this.path));
+  }
+  async base64() {
+    return fs.readFileSync(this.path, "base64");
   }
   textSync() {
     return fs.readFileSync(this.path, "utf8");

@@ -10,6 +10,19 @@ jest.mock("../../../node_modules/expo-file-system/src/legacy/ExponentFileSystem"
 }));
 jest.unmock("expo-file-system/legacy");
 
+jest.mock("expo-document-picker/build/ExpoDocumentPicker", () => ({
+  __esModule: true,
+  default: require("./native-pickers").documentPicker,
+}));
+jest.mock("../../../node_modules/expo-image-picker/src/ExponentImagePicker", () => ({
+  __esModule: true,
+  default: require("./native-pickers").imagePicker,
+}));
+jest.mock("../../../node_modules/expo-image-manipulator/src/NativeImageManipulatorModule", () => ({
+  __esModule: true,
+  default: require("./native-pickers").imageManipulator,
+}));
+
 const mockSecrets = new Map<string, string>();
 jest.mock("expo-secure-store/build/ExpoSecureStore", () => ({
   __esModule: true,

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, jest } from "@jest/globals";
 
 type Library = typeof import("expo-router/testing-library");
-type Role = "button" | "menuitem" | "radio" | "switch" | "tab";
+type Role = "button" | "link" | "menuitem" | "radio" | "switch" | "tab";
 
 process.env.RNTL_SKIP_AUTO_CLEANUP = "true"; // the library is loaded anew with every start
 

@@ -5,6 +5,7 @@ import type { AttachmentImageReader } from "@/agent/toolkit/attachment-messages"
 import type { StagedLibraryProposal } from "@/agent/toolkit/event-mapper";
 import type { WebToolSummary } from "@/agent/toolkit/tool-summaries";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
+import type { WebSearchSession } from "@/agent/web-search/session";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import type { BookToolState } from "@/agent/writing/tools/book/state";
 import type { AgentQuestion } from "@/domain/agent/questions";
@@ -48,6 +49,10 @@ export interface WebSearchPort {
 
 /** The web search of one run, which its subagents share. */
 export interface RunWebSearchHandle {
+  /** For the members whose own mode lets them search. */
+  readonly session?: WebSearchSession | undefined;
+  /** The same session, if the main agent may search. */
+  readonly mainSession?: WebSearchSession | undefined;
   /** Adds the web tools, if the main agent may search. */
   withWebSearchTool(tools: readonly AgentTool[]): readonly AgentTool[];
   withWebSearchPrompt(systemPrompt: string, tools: readonly AgentTool[]): string;

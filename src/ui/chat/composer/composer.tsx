@@ -1,9 +1,15 @@
-import type { ReactNode } from "react";
-import { StyleSheet, TextInput, type TextInputKeyPressEvent, View } from "react-native";
-import { toAppError } from "@/domain/core/app-error";
+import { type ReactNode, useState } from "react";
+import { StyleSheet, Text, TextInput, type TextInputKeyPressEvent, View } from "react-native";
+import { AttachmentList } from "@/ui/chat/attachments/list";
+import { AttachmentPicker } from "@/ui/chat/attachments/picker";
+import {
+  type SendWithAttachments,
+  useComposerAttachments,
+} from "@/ui/chat/attachments/use-composer-attachments";
+import { IconButton } from "@/ui/kit/controls/icon-button";
 import { growingField } from "@/ui/kit/forms/growing-field";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { radii, shadows, spacing } from "@/ui/theme/design-tokens";
+import { radii, shadows, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
@@ -34,8 +40,7 @@ interface ConversationComposerProps {
   readonly questionPanel: ReactNode;
   readonly questionPanelDocked: boolean;
   readonly onChangeDraft: (text: string) => void;
-  /** Resolves when the run has ended; false when nothing was sent. */
-  readonly onSend: () => Promise<boolean>;
+  readonly onSend: SendWithAttachments;
   readonly onStop: () => void;
   readonly onRetryResources: () => void;
   readonly onHeightChange: (height: number) => void;
@@ -47,7 +52,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
   const { colors } = useTheme();
   const styles = useStyles();
   const reading = useReadingTypography().composer;
-  const { showError, showWarning } = useAppToast();
+  const { showWarning } = useAppToast();
   const teamMentions = teamMembers !== undefined;
   const { inputRef, match, close, select, onFocus, onBlur, onChangeText, onSelectionChange } =
     useComposerReferences({
@@ -58,9 +63,15 @@ export function ConversationComposer(props: ConversationComposerProps) {
       onLimit: () => showWarning("插入后超过 4,000 字符，请缩短消息后重试。"),
     });
 
+  const attachments = useComposerAttachments(active);
+  const { items, picking } = attachments;
+  const attachmentsDisabled = props.choices.controlsDisabled || picking;
+  const [attachmentSheetOpen, setAttachmentSheetOpen] = useState(false);
+  const hasMessage = !picking && (draft.trim() !== "" || items.length > 0);
+
   const send = () => {
     close();
-    onSend().catch((failure) => showError(toAppError(failure).message));
+    void attachments.send(onSend);
   };
 
   return (
@@ -82,6 +93,15 @@ export function ConversationComposer(props: ConversationComposerProps) {
       <View style={styles.bar}>
         {props.contextSelector}
         <View style={styles.card}>
+          <AttachmentList
+            items={items}
+            disabled={attachmentsDisabled}
+            style={styles.attachments}
+            onRemove={attachments.remove}
+          />
+          <View aria-live="polite">
+            {picking && <Text style={styles.picking}>正在读取附件…</Text>}
+          </View>
           <TextInput
             ref={inputRef}
             multiline
@@ -103,19 +123,44 @@ export function ConversationComposer(props: ConversationComposerProps) {
           />
           <ComposerToolbar
             {...props.choices}
+            isRunning={props.isRunning}
+            attachButton={
+              <IconButton
+                icon="plus"
+                accessibilityLabel={picking ? "正在添加文件" : "添加文件"}
+                disabled={attachmentsDisabled}
+                onPress={() => {
+                  close();
+                  setAttachmentSheetOpen(true);
+                }}
+              />
+            }
             sendButton={
-              <SendButton state={sendButtonState(props)} onSend={send} onStop={props.onStop} />
+              <SendButton
+                state={sendButtonState(props, hasMessage)}
+                onSend={send}
+                onStop={props.onStop}
+              />
             }
           />
         </View>
       </View>
+      {attachmentSheetOpen && (
+        <AttachmentPicker
+          onPick={(kind) => {
+            setAttachmentSheetOpen(false);
+            void attachments.pick(kind);
+          }}
+          onClose={() => setAttachmentSheetOpen(false)}
+        />
+      )}
     </ConversationComposerLayout>
   );
 }
 
-function sendButtonState(props: ConversationComposerProps): SendButtonState {
+function sendButtonState(props: ConversationComposerProps, hasMessage: boolean): SendButtonState {
   if (props.isRunning) return "stop";
-  if (!props.hasModel || props.draft.trim() === "") return "unavailable";
+  if (!props.hasModel || !hasMessage) return "unavailable";
   if (!props.isBusy) return "ready";
   return props.switchingWorkspace ? "waiting" : "unavailable";
 }
@@ -134,6 +179,13 @@ const useStyles = themedStyles((colors) =>
       borderColor: colors.border,
       borderRadius: radii.composer,
       backgroundColor: colors.surface,
+    },
+    attachments: { marginHorizontal: spacing.sm, marginTop: spacing.sm },
+    picking: {
+      ...typography.caption,
+      paddingHorizontal: spacing.lg,
+      paddingTop: spacing.sm,
+      color: colors.muted,
     },
     input: {
       minHeight: 53,

@@ -11,6 +11,7 @@ import { ApprovalModeModal } from "@/ui/chat/run-settings/approval-sheet";
 import { activeModelParameterLabel, approvalModeOption } from "@/ui/chat/run-settings/labels";
 import { ConversationModelConfigModal } from "@/ui/chat/run-settings/model-sheet";
 import { control, spacing } from "@/ui/theme/design-tokens";
+import { type SessionWebSearch, useWebSearchRunOption } from "@/ui/web-search/use-run-option";
 import { ComposerDropdown } from "./dropdown";
 
 /** What the author chooses for the next run. */
@@ -19,6 +20,7 @@ export interface RunChoices {
   readonly selectedModelId: string;
   readonly credentialConfiguredByModelId: Readonly<Record<string, boolean>>;
   readonly runSettings: AgentRunSettings;
+  readonly webSearch?: SessionWebSearch;
   readonly controlsDisabled: boolean;
   readonly onSelectModel: (modelId: string) => void;
   readonly onChangeRunSettings: (settings: AgentRunSettings) => void;
@@ -30,11 +32,18 @@ export function ComposerToolbar({
   selectedModelId,
   credentialConfiguredByModelId,
   runSettings,
+  webSearch,
+  isRunning,
   controlsDisabled,
   onSelectModel,
   onChangeRunSettings,
+  attachButton,
   sendButton,
-}: RunChoices & { readonly sendButton: ReactNode }) {
+}: RunChoices & {
+  readonly isRunning: boolean;
+  readonly attachButton: ReactNode;
+  readonly sendButton: ReactNode;
+}) {
   const [sheet, setSheet] = useState<"model" | "approval" | null>(null);
   const closeSheet = () => setSheet(null);
   const usage = useContextUsage(selectedModelId);
@@ -42,13 +51,19 @@ export function ComposerToolbar({
   const usageFits = contextUsageFitsToolbar(width, fontScale);
   const modelLabel = models.find(({ id }) => id === selectedModelId)?.label;
   const approval = approvalModeOption(runSettings.approvalMode);
+  const remembered = webSearch?.remembered === true;
+  const needsSettings = webSearch !== undefined && (remembered || sheet === "model");
+  const { active: searchesWeb, usable, settled } = useWebSearchRunOption(remembered, needsSettings);
+  const busy = controlsDisabled || isRunning;
 
   return (
     <View style={styles.toolbar}>
+      {attachButton}
       <View style={styles.tools}>
         <ComposerDropdown
           label={modelLabel ?? "选择模型"}
-          accessibilityLabel={`模型配置，当前为 ${modelLabel ?? "未选择"}，${activeModelParameterLabel(runSettings)}`}
+          {...(searchesWeb && { icon: "globe" })}
+          accessibilityLabel={`模型配置，当前为 ${modelLabel ?? "未选择"}，${activeModelParameterLabel(runSettings)}${searchesWeb ? "，联网已开启" : ""}`}
           expanded={sheet === "model"}
           disabled={controlsDisabled || models.length === 0}
           style={styles.model}
@@ -74,6 +89,7 @@ export function ComposerToolbar({
           credentialConfiguredByModelId={credentialConfiguredByModelId}
           settings={runSettings}
           usageRow={usage.visible && !usageFits && <ContextUsageConfigRow usage={usage} />}
+          webSearch={webSearch && { ...webSearch, value: searchesWeb, usable, settled, busy }}
           onSelectModel={onSelectModel}
           onChangeSettings={onChangeRunSettings}
           onClose={closeSheet}

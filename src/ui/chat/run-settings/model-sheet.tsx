@@ -6,6 +6,7 @@ import type { CustomModelConfig } from "@/domain/models/settings";
 import { ComposerSheet, SheetButton, SheetHeader } from "@/ui/chat/sheets/sheet";
 import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { WebSearchRunOption, type WebSearchRunOptionProps } from "@/ui/web-search/run-option";
 import { thinkingLevelLabel, thinkingOptionsForModel } from "./labels";
 import { groupModelsBySource } from "./model-groups";
 import { ConfigRow, ModelOption, ValueOption } from "./model-sheet-rows";
@@ -19,6 +20,7 @@ interface ConversationModelConfigModalProps {
   readonly subtitle?: string;
   /** Shown between the header and the models. */
   readonly usageRow?: ReactNode;
+  readonly webSearch?: WebSearchRunOptionProps | undefined;
   readonly onSelectModel: (modelId: string) => void;
   readonly onChangeSettings: (settings: AgentRunSettings) => void;
   readonly onClose: () => void;
@@ -38,8 +40,9 @@ export function ConversationModelConfigModal(props: ConversationModelConfigModal
     onChangeSettings({ ...settings, ...changed });
     showMain();
   };
+  const share = props.webSearch ? 0.6 : 0.48;
   return (
-    <ComposerSheet label={TITLE} closeLabel="关闭模型配置" maxHeightShare={0.48} onClose={onClose}>
+    <ComposerSheet label={TITLE} closeLabel="关闭模型配置" maxHeightShare={share} onClose={onClose}>
       {page === "main" && <ConfigMain {...props} onOpenPage={setPage} />}
       {page === "thinking" && (
         <ConfigOptions
@@ -70,11 +73,16 @@ function ConfigMain({
   settings,
   subtitle = "模型选择保存到当前对话",
   usageRow,
+  webSearch,
   onSelectModel,
   onOpenPage,
   onClose,
 }: ConversationModelConfigModalProps & { readonly onOpenPage: (page: OptionPage) => void }) {
   const styles = useStyles();
+  const openSettings = () => {
+    onClose();
+    webSearch?.onOpenSettings?.();
+  };
   return (
     <>
       <SheetHeader title={TITLE} subtitle={subtitle} onClose={onClose} />
@@ -111,6 +119,12 @@ function ConfigMain({
             label="温度"
             value={`${settings.temperature}`}
             onPress={() => onOpenPage("temperature")}
+          />
+        )}
+        {webSearch && (
+          <WebSearchRunOption
+            {...webSearch}
+            onOpenSettings={webSearch.onOpenSettings && openSettings}
           />
         )}
       </View>

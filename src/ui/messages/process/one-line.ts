@@ -8,12 +8,6 @@ export function toolDetailLine(text: string): string {
   return line.length > DETAIL_MAX_LENGTH ? `${textStart(line, DETAIL_MAX_LENGTH - 3)}…` : line;
 }
 
-/** One line of at most `most` code points, and "…" when there were more. */
-export function clippedLine(text: string, most: number): string {
-  const characters = [...oneLine(text)];
-  return characters.slice(0, most).join("") + (characters.length > most ? "…" : "");
-}
-
 function oneLine(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }

@@ -1,11 +1,12 @@
 import { WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tool-names";
 import { isRecord } from "@/domain/core/is-record";
+import { clipText } from "@/domain/web-search/result-texts";
 import {
   parseWebFetchSummary,
   parseWebSearchSummary,
   type WebSource,
 } from "@/domain/web-search/tool-summaries";
-import { clippedLine } from "./one-line";
+import { hostOf } from "@/domain/web-search/urls";
 import type { ToolStatus } from "./tool-status";
 
 const LABEL_MAX_LENGTH = 40;
@@ -27,7 +28,7 @@ function searchLabel(status: ToolStatus, resultSummary: string, inputSummary: st
   if (status === "cancelled") return "联网搜索已停止";
   const summary = parseWebSearchSummary(resultSummary);
   const query = summary?.query || toolInputField(inputSummary, "query");
-  const quoted = query ? `「${clippedLine(query, LABEL_MAX_LENGTH)}」` : "";
+  const quoted = query ? `「${clipText(query, LABEL_MAX_LENGTH)}」` : "";
   if (status === "running") return `正在联网搜索${quoted}`;
   if (!summary) return `已联网搜索${quoted}`;
   return `已联网搜索${quoted || " "}· ${summary.resultCount} 条结果`;
@@ -39,14 +40,14 @@ function fetchLabel(status: ToolStatus, resultSummary: string, inputSummary: str
   const page = parseWebFetchSummary(resultSummary);
   const host = hostOf(page?.url ?? toolInputField(inputSummary, "url"));
   if (status === "running") return host ? `正在读取网页 ${host}` : "正在读取网页";
-  const name = clippedLine(page?.title || host || "", LABEL_MAX_LENGTH);
+  const name = clipText(page?.title || host || "", LABEL_MAX_LENGTH);
   return name ? `已读取网页 · ${name}` : "已读取网页";
 }
 
 /** Why the call failed, or the first hosts of its sources. */
 export function webToolDetail(toolName: string, status: ToolStatus, resultSummary: string): string {
   const failure = webToolFailure(status, resultSummary);
-  if (failure) return clippedLine(failure, FAILURE_MAX_LENGTH);
+  if (failure) return clipText(failure, FAILURE_MAX_LENGTH);
   const sources = webToolSources(toolName, status, resultSummary);
   const hosts = new Set(sources.flatMap(({ url }) => hostOf(url) ?? []));
   return [...hosts].slice(0, MAX_DETAIL_HOSTS).join(" · ");
@@ -85,13 +86,5 @@ function parseJson(text: string): unknown {
     return JSON.parse(text);
   } catch {
     return undefined; // cut short, or not JSON
-  }
-}
-
-export function hostOf(url = ""): string | undefined {
-  try {
-    return new URL(url).hostname || undefined;
-  } catch {
-    return undefined; // not a URL
   }
 }

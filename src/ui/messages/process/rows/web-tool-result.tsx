@@ -1,8 +1,9 @@
 import { Linking, Pressable, StyleSheet, Text, View } from "react-native";
 import type { WebSource } from "@/domain/web-search/tool-summaries";
+import { hostOf } from "@/domain/web-search/urls";
 import { isSafeExternalUrl } from "@/ui/markdown/inline";
 import type { ProcessTool } from "@/ui/messages/process/tools";
-import { hostOf, webToolFailure, webToolSources } from "@/ui/messages/process/web-tools";
+import { webToolFailure, webToolSources } from "@/ui/messages/process/web-tools";
 import { control, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { DetailSection, useDetailStyles } from "./detail";

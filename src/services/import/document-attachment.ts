@@ -1,0 +1,56 @@
+import {
+  type PromptAttachment,
+  TEXT_ATTACHMENT_MAX_BYTES,
+  textAttachment,
+} from "@/domain/conversation/attachments";
+import { QuillmereError } from "@/domain/core/app-error";
+import { utf8Decode } from "@/domain/core/sha256";
+import type { PdfExtractor, PickedFile } from "@/platform/platform";
+import { readDocumentBytes } from "./document-bytes";
+import { extractDocxText } from "./docx/text";
+import { extractPdfText } from "./pdf/text";
+
+/** Turns a picked document into a text attachment, or throws the reason for the author. */
+export async function readDocumentAttachment(
+  id: string,
+  file: PickedFile,
+  pdfExtractor: PdfExtractor,
+): Promise<PromptAttachment> {
+  const { name } = file;
+  if (!/\.(txt|md|markdown|docx|pdf)$/i.test(name)) {
+    throw new QuillmereError(
+      "configuration",
+      "请选择 TXT、Markdown、DOCX 或文本型 PDF；图片请使用“选择图片”。",
+    );
+  }
+  try {
+    const bytes = await readDocumentBytes(file);
+    const size = bytes.length;
+    if (size > TEXT_ATTACHMENT_MAX_BYTES) {
+      throw new QuillmereError("configuration", "文件超过 5 MB，请拆分后添加。");
+    }
+    return textAttachment({ id, name, size, text: await documentText(name, bytes, pdfExtractor) });
+  } catch (cause) {
+    if (cause instanceof QuillmereError) throw cause;
+    throw new QuillmereError(
+      "storage",
+      "无法读取附件，请检查文件是否损坏、编码和设备剩余空间后重试。",
+      { cause },
+    );
+  }
+}
+
+/** A picked file as plain UTF-8 text, whatever its name. */
+export async function readPickedText(file: PickedFile): Promise<{ text: string; size: number }> {
+  if ((file.size ?? 0) > TEXT_ATTACHMENT_MAX_BYTES) {
+    throw new QuillmereError("configuration", "文本文件超过 5 MB，请拆分后添加。");
+  }
+  const bytes = await file.bytes();
+  return { text: utf8Decode(bytes), size: bytes.length };
+}
+
+async function documentText(name: string, bytes: Uint8Array, pdfExtractor: PdfExtractor) {
+  if (/\.docx$/i.test(name)) return extractDocxText(bytes);
+  if (/\.pdf$/i.test(name)) return extractPdfText(pdfExtractor, bytes);
+  return utf8Decode(bytes);
+}

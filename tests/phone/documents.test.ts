@@ -1,0 +1,17 @@
+import { expect, test } from "@jest/globals";
+import { devicePlatform } from "@/platform/device-platform";
+import { extractDocxText } from "@/services/import/docx/text";
+import { extractPdfText } from "@/services/import/pdf/text";
+import { docxOf, paragraph } from "../support/documents";
+import { testPdfReading } from "../support/pdf-contract";
+
+// Node has these and a phone does not; pdf.js would use them.
+for (const name of ["DecompressionStream", "MessageChannel", "Float16Array"]) {
+  Reflect.deleteProperty(globalThis, name);
+}
+
+testPdfReading("on the phone", (bytes) => extractPdfText(devicePlatform().pdfExtractor, bytes));
+
+test("a Word file is read with the phone's text decoder", () => {
+  expect(extractDocxText(docxOf(paragraph("话说天下大势𠮷")))).toBe("话说天下大势𠮷");
+});
