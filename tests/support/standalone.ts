@@ -8,6 +8,7 @@ import { InMemoryCredentialStore } from "@/agent/transport/runtime/credential-st
 import { createModels } from "@/agent/transport/runtime/registry";
 import type { FauxOptions } from "@/agent/transport/scripted/core";
 import { fauxProvider } from "@/agent/transport/scripted/provider";
+import { webRandom } from "@/platform/web-random";
 
 export function userMessage(content: string, timestamp = 1): AgentMessage {
   return { role: "user", content, timestamp };
@@ -39,11 +40,11 @@ export function scriptedModels(options?: FauxOptions) {
 export async function sessionOnFile() {
   const store = new Map();
   const fs = new MemoryFileSystem({ cwd: "/", store });
-  const repo = createMobileJsonlSessionRepo(fs, "/sessions");
+  const repo = createMobileJsonlSessionRepo(fs, "/sessions", webRandom);
   const session = await repo.create({ id: "one", cwd: "/home/ann/novel" });
   const ref = await session.getMetadata();
   const restart = () =>
-    createMobileJsonlSessionRepo(new MemoryFileSystem({ cwd: "/", store }), "/sessions");
+    createMobileJsonlSessionRepo(new MemoryFileSystem({ cwd: "/", store }), "/sessions", webRandom);
   const fileText = async () => getOrThrow(await fs.readTextFile(ref.path));
   return { fs, repo, session, ref, restart, fileText };
 }

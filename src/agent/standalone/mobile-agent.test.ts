@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
+import { webRandom } from "@/platform/web-random";
 import { callsReply, testTool, transcriptOf } from "../../../tests/support/agent-loop";
 import { scriptedModels, sessionOnFile } from "../../../tests/support/standalone";
 import { compact } from "./compaction/compact";
@@ -57,7 +58,7 @@ test("an agent works on files, and is stored, forked, compacted and reopened", a
   const preparation = getOrThrow(prepareCompaction(await branch(fork), settings));
   faux.setResponses([fauxAssistantMessage("## Goal\n第一章")]);
   const { usage: _usage, ...compaction } = getOrThrow(
-    await compact(preparation ?? expect.unreachable(), models, model),
+    await compact(preparation ?? expect.unreachable(), models, model, webRandom),
   );
   await fork.appendEntry({ type: "compaction", id: "compaction", ...compaction }, "main");
   expect(await isFull(fork)).toBe(false);

@@ -4,19 +4,19 @@ const MAX_TIME = 2 ** 48 - 1;
 const MAX_COUNTER = 2 ** 41 - 1;
 
 /** Time-ordered ids (RFC 9562). Without a given time, each is greater than the one before. */
-export const uuidv7 = createUuidv7Generator(randomBytes);
+export const uuidv7 = createUuidv7Generator();
 
-export function createUuidv7Generator(random: Random["bytes"]): (time?: number) => string {
+export function createUuidv7Generator(): (random: Random, time?: number) => string {
   let lastTime = 0;
   let counter: number | undefined;
-  return (givenTime) => {
+  return (random, givenTime) => {
     const time = givenTime ?? Math.max(Date.now(), lastTime);
     if (!Number.isInteger(time) || time < 0 || time > MAX_TIME) {
       throw new RangeError(`UUIDv7 timestamp must be an integer between 0 and ${MAX_TIME}`);
     }
     if (givenTime === undefined) lastTime = time;
     if (counter === MAX_COUNTER) throw new RangeError("UUIDv7 generator sequence exhausted");
-    const bytes = random(16);
+    const bytes = random.bytes(16);
     counter =
       counter === undefined
         ? bytes.subarray(1, 6).reduce((number, byte) => number * 256 + byte, 0)
@@ -39,10 +39,4 @@ export function createUuidv7Generator(random: Random["bytes"]): (time?: number) 
 /** By division, since shifts only reach 32 bits. */
 function bits(value: number, lowest: number, count: number): number {
   return Math.floor(value / 2 ** lowest) % 2 ** count;
-}
-
-/** The phone's engine has no `crypto`. These ids are no secrets; they only have to differ. */
-function randomBytes(count: number): Uint8Array {
-  const bytes = new Uint8Array(count);
-  return globalThis.crypto?.getRandomValues(bytes) ?? bytes.map(() => Math.random() * 256);
 }

@@ -12,6 +12,7 @@ import {
   fauxThinking,
   fauxToolCall,
 } from "@/agent/transport/scripted/replies";
+import { webRandom } from "@/platform/web-random";
 import { callsReply, failureReply } from "../../../../tests/support/agent-loop";
 import { branchOf, scriptedModels, userMessage } from "../../../../tests/support/standalone";
 import {
@@ -45,7 +46,7 @@ function summarizer(...replies: readonly AssistantMessage[]) {
       return next;
     }),
   );
-  return { models, model, requests };
+  return { models, model, random: webRandom, requests };
 }
 
 function prepared(entries: readonly SessionEntry[]) {
@@ -114,7 +115,16 @@ test("a second compaction folds in the first, and summarises a split turn apart"
     fauxAssistantMessage("前"),
   );
   const retry = { enabled: true, maxRetries: 1, baseDelayMs: 0 };
-  const result = await compact(prepared(entries), models, model, "人物", undefined, "high", retry);
+  const result = await compact(
+    prepared(entries),
+    models,
+    model,
+    webRandom,
+    "人物",
+    undefined,
+    "high",
+    retry,
+  );
   expect(getOrThrow(result)).toMatchObject({
     summary:
       "史\n\n---\n\n**Turn Context (split turn):**\n\n前\n\n<read-files>\na\n</read-files>\n\n<modified-files>\nb\n</modified-files>",
@@ -157,7 +167,7 @@ test.each<[AgentMessage[], AssistantMessage, string, string]>([
   ],
 ])("a failed request ends the compaction (%#)", async (messages, failure, code, message) => {
   const { models, model, requests } = summarizer(failure, reply);
-  const result = await compact(prepared(branchOf(...messages)), models, model);
+  const result = await compact(prepared(branchOf(...messages)), models, model, webRandom);
   expect(result).toMatchObject({ error: { name: "CompactionError", code, message } });
   expect(requests).toHaveLength(1);
 });
@@ -178,7 +188,7 @@ test("a transcript labels every part, and cuts a tool result between characters"
 });
 
 test("an abandoned branch is summarised from the common ancestor on, without tool results", async () => {
-  const session = await new InMemorySessionRepo().create();
+  const session = await new InMemorySessionRepo(webRandom).create();
   const root = await session.appendMessage(userMessage("根"));
   await session.appendMessage(callsReply([{ name: "read", arguments: { path: "a" } }]));
   const oldLeaf = await session.appendMessage(toolResult());

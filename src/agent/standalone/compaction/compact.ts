@@ -5,6 +5,7 @@ import { CompactionError } from "@/agent/standalone/results/errors";
 import { ok, type Result } from "@/agent/standalone/results/result";
 import type { FileLists } from "@/agent/standalone/sessions/entries";
 import type { Model } from "@/agent/transport/messages/model";
+import type { Random } from "@/platform/platform";
 import { computeFileLists, formatFileOperations } from "./file-operations";
 import type { CompactionPreparation } from "./preparation";
 import {
@@ -43,6 +44,7 @@ export async function compact(
   preparation: CompactionPreparation,
   models: SummaryModels,
   model: Model,
+  random: Random,
   customInstructions?: string,
   signal?: AbortSignal,
   thinkingLevel?: string,
@@ -50,7 +52,7 @@ export async function compact(
   callbacks?: RetryHooks,
 ): Outcome<CompactionResult> {
   const { previousSummary, tokensBefore, retainedTail, settings } = preparation;
-  const summarizer = { models, model, signal, thinkingLevel, retry, callbacks };
+  const summarizer = { models, model, random, signal, thinkingLevel, retry, callbacks };
   const request = { ...summarizer, ...settings, customInstructions, previousSummary };
   const written =
     preparation.isSplitTurn && preparation.turnPrefixMessages.length > 0
@@ -67,6 +69,7 @@ export function generateSummaryWithUsage(
   messages: readonly AgentMessage[],
   models: SummaryModels,
   model: Model,
+  random: Random,
   reserveTokens: number,
   signal?: AbortSignal,
   customInstructions?: string,
@@ -75,7 +78,7 @@ export function generateSummaryWithUsage(
   retry?: CallRetryPolicy,
   callbacks?: RetryHooks,
 ): Outcome<Summary> {
-  const summarizer = { models, model, signal, thinkingLevel, retry, callbacks };
+  const summarizer = { models, model, random, signal, thinkingLevel, retry, callbacks };
   const request = { ...summarizer, reserveTokens, customInstructions, previousSummary };
   return summarizeHistory(messages, request);
 }

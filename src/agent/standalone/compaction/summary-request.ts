@@ -12,6 +12,7 @@ import type { Model } from "@/agent/transport/messages/model";
 import { type Context, contentText } from "@/agent/transport/messages/system-messages";
 import type { Models } from "@/agent/transport/runtime/registry";
 import type { StreamOptions } from "@/agent/transport/stream/model-api";
+import type { Random } from "@/platform/platform";
 import { SUMMARIZATION_SYSTEM_PROMPT } from "./prompts";
 import { serializeConversation } from "./transcript";
 import type { SummaryUsage } from "./usage";
@@ -22,6 +23,7 @@ export type SummaryModels = Pick<Models, "completeSimple">;
 export interface Summarizer {
   readonly models: SummaryModels;
   readonly model: Model;
+  readonly random: Random;
   readonly signal?: AbortSignal | undefined;
   readonly retry?: CallRetryPolicy | undefined;
   readonly callbacks?: RetryHooks | undefined;
@@ -45,7 +47,7 @@ interface SummaryRequest<Failure> {
 }
 
 export async function requestSummary<Failure>(
-  { models, model, signal, retry, callbacks }: Summarizer,
+  { models, model, random, signal, retry, callbacks }: Summarizer,
   { messages, instructions, options, name, errorKind }: SummaryRequest<Failure>,
 ): Promise<Result<Summary, Failure>> {
   const conversation = serializeConversation(convertToLlm(messages));
@@ -54,6 +56,7 @@ export async function requestSummary<Failure>(
   const { stopReason, errorMessage, content, usage } = await completeSimpleWithRetries(
     models,
     model,
+    random,
     context,
     { ...options, signal },
     retry,
@@ -73,12 +76,13 @@ export async function requestSummary<Failure>(
 export function completeSimpleWithRetries(
   models: SummaryModels,
   model: Model,
+  random: Random,
   context: Context,
   options: CompletionOptions,
   retry?: CallRetryPolicy,
   callbacks?: RetryHooks,
 ): Promise<AssistantMessage> {
-  const uncached = { ...options, cacheRetention: "none", sessionId: uuidv7() } as const;
+  const uncached = { ...options, cacheRetention: "none", sessionId: uuidv7(random) } as const;
   const attempt = () => models.completeSimple(model, context, uncached);
   return retryAssistantCall(attempt, retry, options.signal, callbacks);
 }

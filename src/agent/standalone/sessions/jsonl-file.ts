@@ -60,14 +60,23 @@ function replay(state: SessionState, mutation: SessionMutation, path: string, li
   }
 }
 
-export async function createSessionFile(
+/** The file appears only when nothing can fail any more: a remnant would block its id for good. */
+export function createSessionFile(
   fs: FileSystem,
   path: string,
   header: SessionHeader,
+  mutations: readonly SessionMutation[],
 ): Promise<LoadedSession> {
-  const context = `Failed to initialize session ${path}`;
-  fileResult(await fs.writeFile(path, encodeHeader(header)), context);
-  return { metadata: await readMetadata(fs, path, header), state: new SessionState() };
+  return publishFileAtomically(fs, path, async (temporaryPath) => {
+    const written = await fs.writeFile(temporaryPath, encodeHeader(header));
+    fileResult(written, `Failed to initialize session ${path}`);
+    const state = new SessionState();
+    for (const mutation of mutations) {
+      await appendMutation(fs, temporaryPath, mutation);
+      state.applyMutation(mutation);
+    }
+    return { metadata: { ...(await readMetadata(fs, temporaryPath, header)), path }, state };
+  });
 }
 
 export async function appendMutation(fs: FileSystem, path: string, mutation: SessionMutation) {
@@ -90,16 +99,17 @@ function replaceLines(fs: FileSystem, path: string, lines: readonly string[]): P
   });
 }
 
-export async function publishFileAtomically(
+async function publishFileAtomically<Value>(
   fs: FileSystem,
   path: string,
-  write: (temporaryPath: string) => Promise<void>,
-): Promise<void> {
+  write: (temporaryPath: string) => Promise<Value>,
+): Promise<Value> {
   const temporaryPath = `${path}.tmp`;
   try {
-    await write(temporaryPath);
+    const written = await write(temporaryPath);
     // The commit point.
     fileResult(await fs.renameFile(temporaryPath, path), `Failed to publish staged file ${path}`);
+    return written;
   } catch (failure) {
     await fs.remove(temporaryPath, { force: true }); // if this fails too, listings skip the file
     throw failure;

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { FileError } from "@/agent/standalone/results/errors";
 import { err, getOrThrow } from "@/agent/standalone/results/result";
+import { webRandom } from "@/platform/web-random";
 import { sessionOnFile, userMessage } from "../../../../tests/support/standalone";
 import { createMobileJsonlSessionRepo } from "./jsonl-repo";
 import type { Session } from "./session";
@@ -103,7 +104,7 @@ test("a second opener and a fork wait for a line that is half written, and share
   const opened: Promise<Session>[] = [];
   vi.spyOn(fs, "appendFile").mockImplementationOnce(async (path, text) => {
     await append(path, text.slice(0, 20));
-    const otherRepo = createMobileJsonlSessionRepo(fs, "sessions");
+    const otherRepo = createMobileJsonlSessionRepo(fs, "sessions", webRandom);
     opened.push(otherRepo.open({ ...ref, path: `.${ref.path}` }), repo.fork(ref, { cwd: "/" }));
     await new Promise(setImmediate); // they get as far as they can
     return append(path, text.slice(20));

@@ -1,6 +1,6 @@
 import type { FileSystem } from "@/agent/standalone/environment/file-system";
-import { uuidv7 } from "@/agent/standalone/uuidv7";
 import { once } from "@/domain/core/once";
+import type { Random } from "@/platform/platform";
 import type { SessionHeader, SessionMetadata } from "./codec";
 import { assertJsonSerializable } from "./durable-payload";
 import { fileResult, SessionError, sessionExists, sessionNotFound } from "./errors";
@@ -17,7 +17,7 @@ import {
 } from "./jsonl-directory";
 import { JsonlSessionStorage } from "./jsonl-storage";
 import type { SessionCreateOptions, SessionRef, SessionRepo } from "./repo";
-import { Session } from "./session";
+import { type IdGenerator, Session, timeOrderedIds } from "./session";
 import type { ForkSelection } from "./state";
 
 export interface JsonlSessionRef extends SessionRef {
@@ -28,8 +28,8 @@ export interface JsonlCreateOptions extends SessionCreateOptions {
   readonly cwd: string;
 }
 
-export function createMobileJsonlSessionRepo(fs: FileSystem, sessionsRoot: string) {
-  return new JsonlSessionRepo({ fs, sessionsRoot });
+export function createMobileJsonlSessionRepo(fs: FileSystem, sessionsRoot: string, random: Random) {
+  return new JsonlSessionRepo({ fs, sessionsRoot }, random);
 }
 
 /** One file a session. Ids are unique within a working directory. */
@@ -39,8 +39,14 @@ export class JsonlSessionRepo
   private readonly root = once(() => resolveRoot(this.location));
   /** Creates and forks under way, whose files can't be seen yet. */
   private readonly activeCreateDestinations = new Set<string>();
+  private readonly idGenerator: IdGenerator;
 
-  constructor(private readonly location: SessionsLocation) {}
+  constructor(
+    private readonly location: SessionsLocation,
+    random: Random,
+  ) {
+    this.idGenerator = timeOrderedIds(random);
+  }
 
   create(options: JsonlCreateOptions): Promise<Session<SessionMetadata>> {
     const { fs } = this.location;
@@ -48,7 +54,8 @@ export class JsonlSessionRepo
   }
 
   async open(ref: JsonlSessionRef): Promise<Session<SessionMetadata>> {
-    return new Session(await loadJsonlSessionStorage(this.location, ref));
+    const storage = await loadJsonlSessionStorage(this.location, ref);
+    return new Session(storage, { idGenerator: this.idGenerator });
   }
 
   list(options?: SessionListOptions): Promise<SessionMetadata[]> {
@@ -69,7 +76,7 @@ export class JsonlSessionRepo
     options: JsonlCreateOptions,
     write: (path: string, header: SessionHeader) => Promise<JsonlSessionStorage>,
   ): Promise<Session<SessionMetadata>> {
-    const id = options.id ?? uuidv7();
+    const id = options.id ?? this.idGenerator.next();
     validateSessionId(id);
     const cwd = await resolveCwd(this.location.fs, options.cwd);
     const destination = `${cwd}\0${id}`;
@@ -77,7 +84,7 @@ export class JsonlSessionRepo
     this.activeCreateDestinations.add(destination);
     try {
       const { path, header } = await this.prepareCreate(id, { ...options, cwd });
-      return new Session(await write(path, header));
+      return new Session(await write(path, header), { idGenerator: this.idGenerator });
     } finally {
       this.activeCreateDestinations.delete(destination);
     }

@@ -8,7 +8,6 @@ import {
   appendMutation,
   createSessionFile,
   type LoadedSession,
-  publishFileAtomically,
   readSessionFile,
   truncateToState,
 } from "./jsonl-file";
@@ -37,10 +36,15 @@ export class JsonlSessionStorage extends SessionStorage<SessionMetadata> {
     super(metadata, state);
   }
 
-  static create(fs: FileSystem, path: string, header: SessionHeader) {
+  static create(
+    fs: FileSystem,
+    path: string,
+    header: SessionHeader,
+    mutations: readonly SessionMutation[] = [],
+  ) {
     const context = `Failed to initialize session ${path}`;
     return JsonlSessionStorage.share(fs, path, context, () =>
-      createSessionFile(fs, path, copy(header)),
+      createSessionFile(fs, path, copy(header), mutations),
     );
   }
 
@@ -78,18 +82,9 @@ export class JsonlSessionStorage extends SessionStorage<SessionMetadata> {
     });
   }
 
-  /** The new file appears only when it is complete. */
   async fork(path: string, header: SessionHeader, selection?: ForkSelection) {
-    const { fs } = this;
     const mutations = await this.withLock(() => this.state.createForkMutations(selection));
-    await publishFileAtomically(fs, path, async (temporaryPath) => {
-      const { state } = await createSessionFile(fs, temporaryPath, header);
-      for (const mutation of mutations) {
-        await appendMutation(fs, temporaryPath, mutation);
-        state.applyMutation(mutation);
-      }
-    });
-    return JsonlSessionStorage.load(fs, path);
+    return JsonlSessionStorage.create(this.fs, path, header, mutations);
   }
 
   /** Waits for all changes that were asked for so far. */

@@ -1,19 +1,24 @@
-import { uuidv7 } from "@/agent/standalone/uuidv7";
+import type { Random } from "@/platform/platform";
 import { sessionExists, sessionNotFound } from "./errors";
 import { InMemorySessionStorage } from "./memory-storage";
 import type { SessionCreateOptions, SessionForkOptions, SessionRef, SessionRepo } from "./repo";
-import { Session } from "./session";
+import { type IdGenerator, Session, timeOrderedIds } from "./session";
 import type { SessionIdentity } from "./storage";
 
 export class InMemorySessionRepo implements SessionRepo {
   private readonly sessions = new Map<string, InMemorySessionStorage>();
+  private readonly idGenerator: IdGenerator;
+
+  constructor(random: Random) {
+    this.idGenerator = timeOrderedIds(random);
+  }
 
   async create(options: SessionCreateOptions = {}): Promise<Session> {
     return this.add(options, (metadata) => new InMemorySessionStorage(metadata));
   }
 
   async open({ id }: SessionRef): Promise<Session> {
-    return new Session(this.storageOf(id));
+    return new Session(this.storageOf(id), { idGenerator: this.idGenerator });
   }
 
   /** In the order of their creation. */
@@ -32,14 +37,14 @@ export class InMemorySessionRepo implements SessionRepo {
   }
 
   private add(
-    { id = uuidv7(), parentSessionId }: SessionCreateOptions,
+    { id = this.idGenerator.next(), parentSessionId }: SessionCreateOptions,
     makeStorage: (metadata: SessionIdentity) => InMemorySessionStorage,
   ): Session {
     if (this.sessions.has(id)) throw sessionExists(id);
     const parent = parentSessionId !== undefined && { parentSessionId };
     const storage = makeStorage({ id, createdAt: Date.now(), ...parent });
     this.sessions.set(id, storage);
-    return new Session(storage);
+    return new Session(storage, { idGenerator: this.idGenerator });
   }
 
   private storageOf(id: string): InMemorySessionStorage {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { zeroUsage } from "@/agent/transport/messages/message";
+import { webRandom } from "@/platform/web-random";
 import { sessionOnFile, userMessage } from "../../../../tests/support/standalone";
 import { assertJsonSerializable } from "./durable-payload";
 import { InMemorySessionRepo } from "./memory-repo";
@@ -14,7 +15,7 @@ async function onFile() {
 }
 
 async function inMemory() {
-  const repo = new InMemorySessionRepo();
+  const repo = new InMemorySessionRepo(webRandom);
   const ref = { id: "one" };
   const fork = (selection: ForkSelection) => repo.fork(ref, selection);
   return { session: await repo.create(ref), fork, reopen: () => repo.open(ref) };

@@ -1,5 +1,6 @@
 import type { AgentMessage } from "@/agent/loop/messages";
 import { uuidv7 } from "@/agent/standalone/uuidv7";
+import type { Random } from "@/platform/platform";
 import { assertJsonSerializable } from "./durable-payload";
 import { MAIN_LANE, type NewEntry, type NewRecord, type SessionEntry } from "./entries";
 import { laneNotFound, SessionError } from "./errors";
@@ -16,6 +17,10 @@ import type { SessionIdentity, SessionStorage } from "./storage";
 
 export interface IdGenerator {
   next(): string;
+}
+
+export function timeOrderedIds(random: Random): IdGenerator {
+  return { next: () => uuidv7(random) };
 }
 
 /** A session as seen from one lane: the leaf, the branch queries and the appends are the lane's. */
@@ -100,7 +105,7 @@ export class Session<
 > extends SessionView<Metadata> {
   constructor(
     storage: SessionStorage<Metadata>,
-    { idGenerator = { next: () => uuidv7() } }: { readonly idGenerator?: IdGenerator } = {},
+    { idGenerator }: { readonly idGenerator: IdGenerator },
   ) {
     super(storage, idGenerator, MAIN_LANE);
   }
