@@ -5,7 +5,11 @@ import { button, manuscript, showPage } from "../tests/support/author";
 import { PHONE } from "../tests/support/browser";
 import { addModel, promptField, waitForRunEnd } from "../tests/support/chat";
 import { findChromium } from "../tests/support/chromium";
-import { type ModelServer, startModelServer } from "../tests/support/model-server";
+import {
+  type ModelServer,
+  type StreamedReply,
+  startModelServer,
+} from "../tests/support/model-server";
 import { generatedChapterText, generatedNovel } from "../tests/support/novel";
 import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
@@ -37,6 +41,20 @@ const chat: Bench = (compare) =>
       ours: ["2,000 messages", () => stream(long)],
       beside: ["20 messages", () => stream(short)],
       rounds: 5,
+    });
+    const streamAfter = (turns: number) => {
+      server.reply(...Array.from({ length: turns }, (_, turn) => workingTurn(turn)));
+      return duringRun(short, async () => {
+        await short.getByText(`第 ${turns} 轮`).last().waitFor({ timeout: 120_000 });
+        await short.waitForTimeout(STREAMING_MS);
+        return mainThreadTime(short, () => short.waitForTimeout(STREAMING_MS));
+      });
+    };
+    await compare({
+      what: "two seconds of a streaming reply, by what it holds (main thread)",
+      ours: ["40 turns, 200 tool calls", () => streamAfter(40)],
+      beside: ["one turn", () => streamAfter(1)],
+      rounds: 3,
     });
     await compare({
       what: "type and delete 15 letters in the editor",
@@ -74,6 +92,18 @@ function message(at: number): ChatMessage {
     status: "complete",
     createdAt: WRITTEN_AT,
     proposalIds: [],
+  };
+}
+
+function workingTurn(turn: number): StreamedReply {
+  const read = (call: number) => ({
+    name: "read",
+    arguments: { id: `chapter_${turn * 5 + call}`, document: "card" },
+  });
+  return {
+    thinking: "先看看前文。",
+    text: `第 ${turn + 1} 轮`,
+    toolCalls: [1, 2, 3, 4, 5].map(read),
   };
 }
 

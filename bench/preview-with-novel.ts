@@ -20,7 +20,8 @@ export async function withPreview(measure: (preview: Preview) => Promise<void>):
       await withAppFiles(device, (files) => writeOpenNovel(files, novel), at);
       const page = await device.newPage();
       await page.goto(at.app);
-      await page.getByRole("tab", { name: "写作" }).click();
+      // A long conversation takes a while to load for the first time on a busy machine.
+      await page.getByRole("tab", { name: "写作" }).click({ timeout: 120_000 });
       return page;
     },
   });

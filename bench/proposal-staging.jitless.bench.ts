@@ -1,6 +1,6 @@
 import { chapterTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { agentRunOn, longMetaEdit } from "../tests/support/staging";
+import { agentRunOn, deleting, longMetaEdit } from "../tests/support/staging";
 import type { Bench } from "./run";
 import { largeNovel } from "./saved-rename";
 
@@ -21,6 +21,7 @@ const proposalStaging: Bench = async (compare) => {
   const tasks = {
     "stage an edit of a chapter": () => run.rewrite(body, `${text}灯灭了。`, text),
     "stage a new title": () => run.stage(longMetaEdit(body, { title: "新标题" })),
+    "stage the delete of a chapter": () => run.stage(deleting(body)),
   };
   for (const [what, stage] of Object.entries(tasks)) {
     await compare({

@@ -6,12 +6,13 @@ import type { Platform } from "@/platform/platform";
 import { modelConfig } from "../tests/support/models";
 import { composeWith, type EventBody, scriptedAgent } from "../tests/support/scripted-agent";
 import type { Bench } from "./run";
-import { largeNovel } from "./saved-rename";
+import { largeNovel, utf8Files } from "./saved-rename";
 
 /** 50 ms of a fast model: 10 deltas of 4 characters. */
 const DELTAS_PER_BATCH = 10;
 const DELTA = "雨一直下";
 const MEASURED_BATCHES = 50;
+const BATCHES_PER_SAVE = 40;
 
 /** A reply must stream as lightly at the end of a long chat as at the start of a new one. */
 const runs: Bench = async (compare) => {
@@ -20,6 +21,11 @@ const runs: Bench = async (compare) => {
     ours: ["last of 100,000, 2,000 messages", await lastBatches(2000, 100_000)],
     beside: ["first, empty chat", await lastBatches(0, 2000)],
     rounds: 15,
+  });
+  await compare({
+    what: "the save that follows two seconds of a reply",
+    ours: ["last of 100,000, 2,000 messages", lastSave(2000, 100_000)],
+    beside: ["first, empty chat", lastSave(0, 1600)],
   });
   const { device, savedRename } = await largeNovel();
   await compare({
@@ -72,6 +78,34 @@ async function lastBatches(messageCount: number, replyLength: number) {
     const app = await withChat(compose(memoryPlatform()), messageCount);
     const outcome = await app.getState().sendPrompt("写吧");
     if (outcome.status !== "done") throw new Error(JSON.stringify(outcome));
+    return elapsed;
+  };
+}
+
+/** Gives the time of a reply's last periodic save. */
+function lastSave(messageCount: number, replyLength: number) {
+  let elapsed = 0;
+  let app: AppStore;
+  async function* script(): AsyncIterable<EventBody> {
+    // No stretch of text repeats: the storage would write it only once.
+    let count = 0;
+    const delta = () => `${String.fromCharCode(0x4e00 + (count++ % 20_000))}雨一下`;
+    const deltas = (length: number) => Array.from({ length }, delta);
+    yield* batch(deltas(replyLength / DELTA.length - BATCHES_PER_SAVE * DELTAS_PER_BATCH));
+    await app.getState().flushPending();
+    for (let at = 0; at < BATCHES_PER_SAVE; at += 1) yield* batch(deltas(DELTAS_PER_BATCH));
+    const begun = performance.now();
+    await app.getState().flushPending();
+    elapsed = performance.now() - begun;
+    yield { type: "run-end", status: "completed", message: "" };
+  }
+  const compose = composeWith(() => ({ agent: scriptedAgent(script) }));
+  return async () => {
+    const device = memoryPlatform();
+    app = await withChat(compose({ ...device, files: utf8Files(device.files) }), messageCount);
+    await app.getState().sendPrompt("写吧");
+    const { lastError } = app.getState();
+    if (lastError) throw new Error(lastError.message);
     return elapsed;
   };
 }

@@ -51,7 +51,7 @@ export async function largeNovel() {
 }
 
 /** As on a phone, every write encodes its text and every read decodes a new one. */
-function utf8Files(files: DeviceFiles): DeviceFiles {
+export function utf8Files(files: DeviceFiles): DeviceFiles {
   // The memory files keep the tree, and in place of each text a key to its bytes.
   const contents = new Map<string, Buffer>();
   let count = 0;

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, posix } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 
 const PROJECT = join(import.meta.dirname, "..");
@@ -27,11 +27,20 @@ test("the linter refuses imports across the layers, types included", () => {
     ["services/models", "@/application/store"],
     ["application/saving", "@/ui/app-store"],
     ["application/saving", "react-native"],
+    // Nothing in the app's bundle reaches agent/standalone or its libraries.
+    [".", "./agent/standalone/mobile-agent"],
+    ["agent", "./standalone/mobile-agent"],
+    ["agent/loop", "@/agent/standalone/results/result"],
+    ["agent/loop", "yaml"],
+    ["services/models", "@/agent/standalone/sessions/session"],
+    ["application/runs", "@/agent/standalone/mobile-agent"],
+    ["ui/chat", "@/agent/standalone/mobile-agent"],
+    ["agent/standalone/sessions", "@/storage/books/repository"],
   ];
   const files = refused.map(
     ([folder, module], at) =>
       [
-        `src/${folder}/case-${at}.ts`,
+        posix.join("src", folder, `case-${at}.ts`),
         `import type { A } from "${module}";\nexport type B = A;`,
       ] as const,
   );

@@ -1,24 +1,39 @@
-// Generates the Android project in a temporary folder and checks its permissions and backup rules.
+// Generates the Android project in a temporary folder and checks its permissions, its backup rules
+// and that it links our own native module.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 
-const NEEDED_PERMISSIONS = ["android.permission.INTERNET"];
+const NEEDED_PERMISSIONS = [
+  "android.permission.FOREGROUND_SERVICE",
+  "android.permission.FOREGROUND_SERVICE_DATA_SYNC",
+  "android.permission.INTERNET",
+  "android.permission.POST_NOTIFICATIONS",
+  "android.permission.WAKE_LOCK",
+];
+
+interface LinkedProject {
+  readonly name: string;
+  readonly sourceDir: string;
+  readonly modules: readonly { readonly classifier: string }[];
+}
 
 const project = fs.mkdtempSync(join(tmpdir(), "quillmere-android-"));
 try {
   prebuild();
-  checkPermissions();
+  const linked = linkedProjects();
+  checkPermissions(linked);
+  checkBackgroundService(linked);
   checkBackupRules();
-  console.log("The Android project has the expected permissions and backup rules.");
+  console.log("The Android project has the expected permissions, service and backup rules.");
 } finally {
   fs.rmSync(project, { recursive: true });
 }
 
 function prebuild(): void {
-  for (const entry of ["package.json", "app.json", "assets", "plugins"]) {
+  for (const entry of ["package.json", "app.json", "assets", "modules", "plugins"]) {
     fs.cpSync(entry, join(project, entry), { recursive: true });
   }
   fs.symlinkSync(resolve("node_modules"), join(project, "node_modules"), "junction");
@@ -29,12 +44,28 @@ function prebuild(): void {
   });
 }
 
+/** Asks Expo's autolinking what to build, as the generated settings.gradle does. */
+function linkedProjects(): LinkedProject[] {
+  const settings = fs.readFileSync(join(project, "android/settings.gradle"), "utf8");
+  assert.match(settings, /expoAutolinking\.useExpoModules\(\)/);
+  const autolinking = resolve("node_modules/expo/bin/autolinking");
+  const answer = execFileSync(process.execPath, [autolinking, "resolve", "-p", "android", "-j"], {
+    cwd: project,
+    encoding: "utf8",
+  });
+  const { modules }: { modules: { projects?: LinkedProject[] }[] } = JSON.parse(answer);
+  return modules.flatMap(({ projects = [] }) => projects);
+}
+
 /** Gradle merges the libraries' manifests into ours, so their permissions count too. */
-function checkPermissions(): void {
+function checkPermissions(linked: readonly LinkedProject[]): void {
   const { packages } = JSON.parse(fs.readFileSync("package-lock.json", "utf8"));
   const libraries = Object.keys(packages)
-    .map((folder) => join(folder, "android/src/main/AndroidManifest.xml"))
-    .filter((file) => file.startsWith("node_modules") && fs.existsSync(file))
+    .filter((folder) => folder.startsWith("node_modules"))
+    .map((folder) => join(folder, "android"))
+    .concat(linked.map(({ sourceDir }) => sourceDir))
+    .map((folder) => join(folder, "src/main/AndroidManifest.xml"))
+    .filter((file) => fs.existsSync(file))
     .map((file) => fs.readFileSync(file, "utf8"));
   const manifests = [generated("AndroidManifest.xml"), ...libraries].join("");
   const tags = manifests.match(/<uses-permission[^>]*>/g) ?? [];
@@ -42,6 +73,19 @@ function checkPermissions(): void {
   const removed = tags.filter((tag) => tag.includes('tools:node="remove"')).map(nameOf);
   const asked = new Set(tags.map(nameOf).filter((name) => !removed.includes(name)));
   assert.deepEqual([...asked].sort(), NEEDED_PERMISSIONS);
+}
+
+function checkBackgroundService(linked: readonly LinkedProject[]): void {
+  const ours = linked.find(({ name }) => name === "agent-execution");
+  assert.ok(ours, "modules/agent-execution is not linked.");
+  const source = (path: string) => fs.readFileSync(join(ours.sourceDir, "src/main", path), "utf8");
+  const kotlinOf = (className = "") => source(`java/${className.replaceAll(".", "/")}.kt`);
+  assert.match(kotlinOf(ours.modules[0]?.classifier), /Name\("QuillmereAgentExecution"\)/);
+
+  const [service = ""] = /<service[^>]*>/.exec(source("AndroidManifest.xml")) ?? [];
+  assert.match(service, /android:exported="false"/);
+  assert.match(service, /android:foregroundServiceType="dataSync"/);
+  assert.match(kotlinOf(/android:name="([^"]+)"/.exec(service)?.[1]), /: Service\(\)/);
 }
 
 function checkBackupRules(): void {

@@ -138,6 +138,30 @@ test("three questions are answered, and a failed save loses none of the answers"
   expect(messages.at(-1).content).toMatch(/sky.*o1.*who.*o1.*o0.*灯塔看守人/s);
 });
 
+test("a question leaves the end of its reply in view, and is still there after a crash", async () => {
+  const device = await browser.newDevice();
+  const { page, server } = await startChat(device);
+  const questions = [{ id: "plan", question: "这样写可以吗？" }];
+  const toolCalls = [{ name: "ask_user_question", arguments: { questions } }];
+  server.reply({ text: paragraphs(40, "提纲"), toolCalls }, "好的。");
+  await sendPrompt(page, "先列提纲");
+  const card = await page.getByRole("group", { name: "写作智能体需要确认" }).boundingBox();
+  const bottomOfList = () =>
+    messageList(page).evaluate((list) => list.getBoundingClientRect().bottom);
+  await expect.poll(bottomOfList).toBeLessThanOrEqual((card?.y ?? 0) + 1);
+  await expectAtEnd(page);
+
+  const crashed = page.waitForEvent("crash");
+  (await device.newCDPSession(page)).send("Page.crash").catch(() => {}); // it never replies
+  await crashed;
+  const restarted = await device.newPage();
+  await restarted.goto(inject("app"));
+  await shown(restarted, "上次执行已中断");
+  await button(restarted, "跳过").click();
+  await sendPrompt(restarted, "继续");
+  await shown(restarted, "好的。");
+});
+
 test("conversations are begun, reopened and deleted, each with its own draft", async () => {
   const { page, server } = await startChat(await browser.newDevice());
   server.reply(paragraphs(60, "甲"), "乙的回答");

@@ -26,7 +26,7 @@ import {
   startChat,
   waitForRunEnd,
 } from "../support/chat";
-import type { ScriptedReply } from "../support/model-server";
+import type { RecordedRequest, ScriptedReply } from "../support/model-server";
 import { writeOpenNovel } from "../support/open-novel";
 import { reply, retry, second, toolEnd, toolStart, toolStep } from "../support/process-events";
 import { rewriteOpenSection } from "../support/section-edits";
@@ -213,6 +213,60 @@ test("an earlier prompt is copied, edited across a look at the text, and sent ag
   expect(turns.toSorted()).toEqual(["第一答", "第一问", "第二问雨"]);
 });
 
+test("a novel's new chapter is opened after its run, and deleting it stays in the novel", async () => {
+  const { page, server } = await startChat(
+    await browser.newDevice({ width: 360, height: 640 }),
+    "长篇",
+  );
+  const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
+  const createdId = ({ body }: RecordedRequest) =>
+    /id=(\w+)/.exec(JSON.stringify(body?.messages.at(-1)))?.[1];
+  let chapterId: string | undefined;
+  let written = () => {};
+  server.reply(
+    call("create", { kind: "volume", meta: { title: "北境" } }),
+    (request) =>
+      call("create", {
+        kind: "chapter_card",
+        meta: { title: "归航", volume_id: createdId(request) },
+      }),
+    (request) => {
+      chapterId = createdId(request);
+      return call("edit", { id: chapterId, document: "body", content: NEW_TEXT });
+    },
+    { text: "写好了。", holdUntil: new Promise<void>((resolve) => (written = resolve)) },
+  );
+  await sendPrompt(page, "再写一卷");
+  for (const title of ["北境", "归航 · 正文"]) {
+    await page.getByRole("group", { name: `写作修改提案，${title}，已自动保存` }).waitFor();
+  }
+  await button(page, "跳转文件：归航 · 正文").click();
+  await expectToast(page, /请在当前生成结束后打开文本。/);
+  written();
+  await waitForRunEnd(page);
+  await changeRow(page, "归航 · 正文").click();
+  await button(page, "跳转文件：归航 · 正文").click();
+  await expectManuscript(page, NEW_TEXT);
+
+  await showPage(page, "聊天");
+  server.reply(call("delete", { id: chapterId }), "请确认。");
+  await sendPrompt(page, "删掉这一章");
+  await shown(page, "● 1 项待审阅"); // also under automatic approval
+  await waitForRunEnd(page);
+  await changeRow(page, "归航 · 正文").and(page.locator("[aria-expanded=false]")).click();
+  await shown(page, "删除 归航");
+  await button(page, "接受并保存").click();
+  await expectToast(page, "成功：提案已应用。");
+  await shown(page, "请确认。");
+
+  // The chat opens at its end, although its cards are loaded after its messages.
+  await page.reload();
+  await shown(page, "1 项变更");
+  const distanceFromEnd = () =>
+    messageList(page).evaluate((list) => list.scrollHeight - list.clientHeight - list.scrollTop);
+  await expect.poll(distanceFromEnd).toBeLessThan(2);
+});
+
 test("a proposal whose record is damaged does not blank the chat", async () => {
   const device = await browser.newDevice();
   const { page: first, server } = await startChat(device, "长篇");
@@ -251,7 +305,7 @@ test("a proposal whose record is damaged does not blank the chat", async () => {
   await page.goto(inject("app"));
   await shown(page, "三卷都建好了。");
   await shown(page, "1 个提案详情暂时不可用。");
-  await changeRow(page, /^volume /).click(); // without its preview, it has only its id for a title
+  await changeRow(page, "分卷").click(); // its title was lost with its preview
   await button(page, "接受并保存").waitFor();
   await changeRow(page, "北境").click();
   await shown(page, "北境的梗概");

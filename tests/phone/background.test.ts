@@ -93,6 +93,23 @@ test.each([
   expect(restarted.screen.queryAllByText(/后台执行已中断/).length > 0).toBe(isError);
 });
 
+test("a run outlives its activity, as when the app is swiped out of the recent ones", async () => {
+  const app = await startChat(server);
+  onAndroid(35);
+  let goOn = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  server.reply({ text: "门外有人", holdUntil });
+  await send(app, "写开头");
+  await waitForText(app, "门外有人");
+  await app.goToBackground();
+  app.screen.unmount();
+  goOn();
+  await untilTaskFinishes();
+  expect(mockNative.told).toEqual(["running", "saving", "completed"]);
+});
+
 test("a run that the module refuses goes on in the app, and the next one tries again", async () => {
   const app = await startChat(server);
   const asked = onAndroid(35);
@@ -108,4 +125,6 @@ test("a run that the module refuses goes on in the app, and the next one tries a
   await waitForText(app, "门外有人");
   expect(mockNative.activeRunId).not.toBeNull();
   expect(asked).toHaveLength(1);
+  await require("expo-router/testing-library").act(async () => mockNative.stop("requested"));
+  await untilTaskFinishes();
 });

@@ -18,7 +18,6 @@ module.exports = {
   roots: ["<rootDir>/src", "<rootDir>/tests/phone"],
   testMatch: ["<rootDir>/tests/phone/**/*.test.{ts,tsx}"],
   testTimeout: 180_000, // the first start compiles the whole app
-  forceExit: true, // the tests abandon running apps, as a kill does, without any teardown
   // The app's own code goes through the React Compiler, as it does in a build.
   transform: {
     "/node_modules/.+\\.(mjs|[jt]sx?)$": babel(false),

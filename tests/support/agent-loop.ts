@@ -1,9 +1,9 @@
 import type { Agent } from "@/agent/loop/agent";
 import type { AgentEvent } from "@/agent/loop/events";
-import type { AgentMessage } from "@/agent/loop/messages";
+import { isModelMessage } from "@/agent/loop/messages";
 import { createMobileAgent, type MobileAgentOptions } from "@/agent/loop/mobile-agent";
 import type { AgentTool } from "@/agent/loop/tool";
-import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/message";
+import type { AssistantMessage, Message, ToolCall } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import { createFauxCore, type FauxResponseStep } from "@/agent/transport/scripted/core";
 import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
@@ -62,10 +62,13 @@ export function failureReply(errorMessage: string): AssistantMessage {
 
 /** One line a message, without the system messages. */
 export function transcriptOf({ state }: Agent): string[] {
-  return state.messages.filter(({ role }) => role !== "system").map(lineOf);
+  return state.messages
+    .filter(isModelMessage)
+    .filter(({ role }) => role !== "system")
+    .map(lineOf);
 }
 
-function lineOf(message: AgentMessage): string {
+function lineOf(message: Message): string {
   const role = message.role === "toolResult" && message.isError ? "toolError" : message.role;
   return `${role}: ${contentText(message.content)}`.trim();
 }

@@ -119,7 +119,7 @@ export class Agent {
   /** Keeps only the system prompt and the tools. */
   reset(): void {
     this.assertIdle("Agent is already processing. Wait for completion before resetting.");
-    const system = getCurrentSystemMessage(this.current.messages);
+    const system = getCurrentSystemMessage(defaultConvertToLlm(this.current.messages));
     this.current.messages = system ? [system] : [];
     this.current.errorMessage = undefined;
     this.clearAllQueues();

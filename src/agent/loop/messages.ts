@@ -3,10 +3,12 @@ import type {
   ImageContent,
   Message,
   ToolCall,
+  UserMessage,
 } from "@/agent/transport/messages/message";
+import type { HostMessage } from "./host-messages";
 
 /** A message of an agent's transcript. `convertToLlm` decides what a model sees of it. */
-export type AgentMessage = Message;
+export type AgentMessage = Message | HostMessage;
 
 const MODEL_ROLES: ReadonlySet<string> = new Set(["system", "user", "assistant", "toolResult"]);
 
@@ -27,6 +29,6 @@ export function toolCallsOf(message: AgentMessage): ToolCall[] {
   return message.content.filter((block) => block.type === "toolCall");
 }
 
-export function userTextMessage(text: string, images: readonly ImageContent[] = []): AgentMessage {
+export function userTextMessage(text: string, images: readonly ImageContent[] = []): UserMessage {
   return { role: "user", content: [{ type: "text", text }, ...images], timestamp: Date.now() };
 }

@@ -6,7 +6,7 @@ import {
 import { toToolDeclaration } from "@/agent/transport/messages/tool-declarations";
 import { THINKING_OFF } from "./config";
 import type { AgentEvent } from "./events";
-import type { AgentMessage } from "./messages";
+import { type AgentMessage, isModelMessage } from "./messages";
 import type { AgentTool } from "./tool";
 
 /** A run works on a snapshot: what is assigned here during one holds from the next. */
@@ -70,7 +70,7 @@ export class MutableAgentState implements AgentState {
   }
 
   get systemPrompt(): string {
-    return getCurrentSystemPrompt(this.transcript);
+    return getCurrentSystemPrompt(this.transcript.filter(isModelMessage));
   }
 
   get tools(): readonly AgentTool[] {

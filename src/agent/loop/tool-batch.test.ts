@@ -8,7 +8,7 @@ import {
   transcriptOf,
 } from "../../../tests/support/agent-loop";
 import type { Agent } from "./agent";
-import { toolCallsOf } from "./messages";
+import { defaultConvertToLlm, toolCallsOf } from "./messages";
 
 const resultsOf = (agent: Agent) => transcriptOf(agent).filter((line) => line.startsWith("tool"));
 
@@ -143,7 +143,9 @@ test("repeated call ids are made unique, and each signature goes back with its c
   );
   const body = { messages: [{ role: "assistant", tool_calls: ids.map((id) => ({ id })) }] };
   const replayed = JSON.stringify(
-    replayGeminiOpenAISignatures(body, agent.state.model, { messages }),
+    replayGeminiOpenAISignatures(body, agent.state.model, {
+      messages: defaultConvertToLlm(messages),
+    }),
   );
   expect(replayed).toMatch(/call_0.*first.*call_2.*second.*call_1.*third.*call_3.*fourth/);
 });

@@ -15,6 +15,7 @@ import {
   type ToolCallOptions,
   type ToolCallOutcome,
 } from "./tool-call";
+import { localToolCallId } from "./tool-call-ids";
 
 /** The tool calls of one reply. */
 interface ToolBatch {
@@ -139,9 +140,10 @@ async function emitAnswer(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promi
   const { content = [], details, usage, terminate = false } = result;
   const message: ToolResultMessage = {
     role: "toolResult",
-    ...namesOf(toolCall),
+    toolCallId: toolCall.id,
+    toolName: toolCall.name,
     content,
-    details,
+    ...(details !== undefined && { details }),
     ...(usage && { usage }),
     ...status,
     timestamp: Date.now(),
@@ -151,5 +153,5 @@ async function emitAnswer(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promi
 }
 
 function namesOf({ id, name }: ToolCall) {
-  return { toolCallId: id, toolName: name };
+  return { toolCallId: localToolCallId(id), toolName: name };
 }

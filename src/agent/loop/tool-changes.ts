@@ -1,7 +1,7 @@
 import type { SystemMessage } from "@/agent/transport/messages/message";
 import { getCurrentTools, getToolStateChanges } from "@/agent/transport/messages/tool-declarations";
 import type { AgentContext } from "./config";
-import type { AgentMessage } from "./messages";
+import { type AgentMessage, isModelMessage } from "./messages";
 
 /** The messages about to be added, made to declare exactly the tools that the context has now. */
 export function declareToolChanges(
@@ -13,7 +13,7 @@ export function declareToolChanges(
     added.map((message) => (message === last ? replacement : message));
 
   const compared = last ? replacingLast(withoutTools(last)) : added;
-  const declared = getCurrentTools([...context.messages, ...compared]);
+  const declared = getCurrentTools([...context.messages, ...compared].filter(isModelMessage));
   const { toolsAdded, toolsRemoved } = getToolStateChanges(declared, context.tools ?? []);
   const changes = {
     ...(toolsAdded.length > 0 && { toolsAdded }),

@@ -83,6 +83,15 @@ export class ProposalDecisions {
     });
   }
 
+  /** Whether a decision broke off, and may have left its work locked. */
+  get needsRecovery(): boolean {
+    return this.dueReload?.recovers === true;
+  }
+
+  retryRecovery(): Promise<void> {
+    return this.enqueue(() => this.options.gate.whileApplyingProposal(() => this.reloadIfDue()));
+  }
+
   private async request(request: DecisionRequest): Promise<Outcome> {
     const { store, gate } = this.options;
     const { proposalId } = request.reservation;
@@ -190,7 +199,7 @@ export class ProposalDecisions {
   }
 
   private async reloadIfDue(): Promise<void> {
-    const { store, gate, loader } = this.options;
+    const { store, gate } = this.options;
     const { activeRunId } = store.get();
     if (!this.dueReload || (activeRunId !== null && activeRunId !== this.finishedRunId)) return;
     const { of: proposal, recovers } = this.dueReload;
@@ -198,13 +207,22 @@ export class ProposalDecisions {
     try {
       if (!recovers)
         return await gate.reload.refreshWork(proposal.projectId, proposal.workspaceType);
-      await gate.reload.refreshWorkspace();
-      await loader.loadConversationState();
+      await this.recover(proposal);
     } catch (failure) {
       store.set({ lastError: recovers ? toAppError(failure) : REFRESH_FAILED });
       // The editor would show a text that is gone, and take no input: offer a reload in its place.
       if (isOpenDocumentStale(store.get())) gate.enterErrorPhase();
     }
+  }
+
+  /** Stays due until it has worked: on a full disk it fails as the decision did. */
+  private async recover(proposal: AgentProposal): Promise<void> {
+    const { gate, loader } = this.options;
+    this.dueReload = { of: proposal, recovers: true };
+    await gate.reload.refreshWorkspace();
+    if ((await loader.loadConversationState()).status === "failed") return;
+    if (this.loaded(proposal)?.status !== "accepting") this.dueReload = null;
+    await gate.flush(); // the locked work has refused what was typed and said
   }
 }
 

@@ -1,6 +1,9 @@
 import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
 import type { AppState, StoreAccess } from "@/application/state";
-import { replaceProjectAgentQuestions, settledAgentQuestionIds } from "@/domain/agent/question-state";
+import {
+  replaceProjectAgentQuestions,
+  settledAgentQuestionIds,
+} from "@/domain/agent/question-state";
 import type { AgentStatePort, AgentWorkspaceScope } from "@/domain/agent/state-port";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { isActiveProposalStatus } from "@/domain/proposals/proposal";

@@ -37,7 +37,8 @@ export function createGenerationActions(
   /** Puts the text that is waiting for its batch into the conversation. */
   flushRunDeltas(): void;
 } {
-  const { store, gate, conversations, service, loader, execution, createId, now } = collaborators;
+  const { store, gate, conversations, service, loader, decisions } = collaborators;
+  const { execution, createId, now } = collaborators;
   const { get, set } = store;
   let currentRun: WorkspaceRun | null = null;
 
@@ -49,7 +50,9 @@ export function createGenerationActions(
     try {
       const prompt = text.trim();
       const attachments = validatePromptAttachments(given);
-      if (isBlocked(get(), "prompt") || (prompt === "" && attachments.length === 0)) return BUSY;
+      if (prompt === "" && attachments.length === 0) return BUSY;
+      if (decisions.needsRecovery && !isBlocked(get(), "prompt")) await decisions.retryRecovery();
+      if (isBlocked(get(), "prompt")) return BUSY;
       const model = readyModel(get());
       const earlierMessages = get().conversation.messages;
       return await start({ prompt, attachments, options, model, earlierMessages }, null);
@@ -84,7 +87,7 @@ export function createGenerationActions(
   /** The storage refuses a rewrite unless its messages are exactly those that are shown. */
   async function loadWhatWaitsForReview(): Promise<void> {
     await conversations.flushConversation();
-    await showStoredFacts(store, service.documents);
+    await showStoredFacts(store, service.documents, now());
     const loaded = await loader.loadConversationState();
     if (loaded.status !== "failed") return;
     throw new QuillmereError(loaded.error.code, loaded.error.message);

@@ -56,7 +56,10 @@ test.each<[string, ScriptedReply[], string, string]>([
   ["a dropped connection", [dropped, "雨一直下。"], "complete", "雨一直下。"],
   [
     "a drop between thoughts and text",
-    [{ ...dropped, thinking: "想" }, { thinking: "再想", text: "雨一直下。" }],
+    [
+      { ...dropped, thinking: "想" },
+      { thinking: "再想", text: "雨一直下。" },
+    ],
     "complete",
     "雨一直下。",
   ],

@@ -50,3 +50,23 @@ test("after a failed summary the reply still comes, from the whole conversation"
   });
   expect(lastRequest(app)).toContain("主角不能死");
 });
+
+test("a stop during the summary hangs up, and the next prompt still has the conversation", async () => {
+  const app = await appWithLongChat();
+  app.server.reply(() => {
+    app.state.stopRun();
+    return { silent: true };
+  });
+  doneValue(await app.state.sendPrompt("继续"));
+  await app.server.requests.at(-1)?.closed;
+  expect(app.reply).toMatchObject({
+    status: "cancelled",
+    contextCompactions: [{ status: "failed" }],
+  });
+  expect((await app.restart()).reply).toEqual(app.reply);
+
+  app.server.reply("前一半", "用户要求主角活着。", "好的");
+  doneValue(await app.state.sendPrompt("继续"));
+  expect(JSON.stringify(app.server.requests[3]?.body)).toContain("主角不能死");
+  expect(app.reply).toMatchObject({ status: "complete", content: "好的" });
+});

@@ -1,98 +1,227 @@
 import { describe, expect, test } from "vitest";
 import { INITIAL_BUSY_FLAGS } from "@/application/busy-flags";
+import { pendingAgentQuestionForProject } from "@/domain/agent/question-state";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { DeviceFiles } from "@/platform/platform";
 import {
   AgentApp,
   askWeather,
   failDisk,
   hookedFiles,
+  latch,
   overwrite,
   startAgentApp,
+  toolCall,
 } from "../../../tests/support/agent-app";
+import type { StreamedReply } from "../../../tests/support/model-server";
+import { modelConfig } from "../../../tests/support/models";
 
 const IDLE = { ...INITIAL_BUSY_FLAGS, phase: "ready" };
-const isWrite = (method: keyof DeviceFiles) => method === "writeText" || method === "createFolder";
+const REVIEW = { approvalMode: "request-approval" } as const;
 
-const pendingQuestions = ({ state }: AgentApp) =>
-  Object.values(state.agentQuestionState.requestsById)
-    .map(({ question }) => question)
-    .filter(({ status }) => status === "pending");
+const waitingQuestion = ({ state, open }: AgentApp) =>
+  pendingAgentQuestionForProject(state.agentQuestionState, open.projectId)?.question;
 
 /** Answers every question, and stops the run when the answer is refused. */
 function answerQuestions(app: AgentApp): void {
   const seen = new Set<string>();
-  app.store.subscribe(async () => {
-    const [question] = pendingQuestions(app);
-    if (!question || seen.has(question.id) || app.state.activeRunId === null) return;
+  app.store.subscribe(({ activeRunId }) => {
+    const question = waitingQuestion(app);
+    if (!question || seen.has(question.id) || activeRunId === null) return;
     seen.add(question.id);
-    const selections = question.questions.map(({ id, options }) => ({
+    const selections = question.questions.map(({ id }) => ({
       questionId: id,
-      optionId: options[0]?.id ?? null,
-      text: null,
+      optionId: null,
+      text: "雪",
     }));
     const answer = { questionSetId: question.id, selections };
-    if ((await app.state.submitAgentQuestionAnswer(answer)).status !== "done") app.state.stopRun();
+    void app.state.submitAgentQuestionAnswer(answer).then(({ status }) => {
+      if (status !== "done") app.state.stopRun();
+    });
   });
 }
 
-describe.each([process.env.W as "short"])("a run in a %s work", (work) => {
-  test.each<[string, (step: number, broken: number, method: keyof DeviceFiles) => boolean]>([
-    ["one file operation fails", (step, broken) => step === broken],
-    ["all fail", (step, broken) => step >= broken],
-    ["the disk fills up", (step, broken, method) => step >= broken && isWrite(method)],
-  ])(
-    "leaves the app usable and loses nothing, wherever %s",
-    async (_, fails) => {
-      const problems = { push: (t: string) => require("node:fs").appendFileSync(`/tmp/r19b-${work}-${_.slice(0,3)}.txt`, t + "\n") };
-      const base = await startAgentApp({ work });
-      const chapter = await base.chapter(0);
-      await base.state.selectWorkspaceDocument(chapter.selection);
-      let script: ScriptedReply[] = [];
-      const next = () => script.shift() as string ?? "好。";
-      const seen = new Set<string>();
-      for (let broken = 1, steps = 1, more = true; more; broken += _.startsWith('all') ? 3 : 1) {
-        const { hooks, device } = hookedFiles();
-        const app = await new AgentApp(base.server, base.disk.afterPowerCut(), { device }).start();
-        app.state.updateDocument("旧文。");
-        script = [askWeather(), ...overwrite(chapter, "新文。"), "写好了。"];
-        app.server.reply(next, next, next, next, next);
-        answerQuestions(app);
-        let at = "";
-        steps = 0; let isBroken = false;
-        hooks.before = (method, path) => {
-          const key = `${script.length} ${app.proposals[0]?.status} ${app.state.conversation.messages.at(-1)?.status} ${method} ${path.replace(/[0-9a-f]{30,}|operation_.*|(?<=proposal_|question_).*?\./g, "#")}`;
-          if (fails(1, 1, method)) steps++;
- if (!fails(steps, broken, method)) return;
-          isBroken = true;
-          seen.add(key);
-          at ||= `${broken}. ${key.replace(/\S*book_[^/]*/, "")}`;
-          failDisk();
-        };
-        await app.state.sendPrompt("写吧");
-        hooks.before = () => {};
-more = at !== '';
-problems.push(`ran ${at}`);
-try {
-        if (app.state.conversationSaveState !== 'saved' && _.startsWith('one') && app.state.conversation.messages.length) problems.push(`${at} UNSAVED ${app.state.conversationSaveState}`);
-        if (app.state.recoveryWarnings.length) problems.push(`${at} WARN ${app.state.recoveryWarnings.map(w=>w.message)}`);
-        if (app.state.phase === "error") { problems.push(`${at} ERRORPHASE`); await app.start(); }
-        expect(app.state, at).toMatchObject(IDLE);
-        expect(pendingQuestions(app), at).toEqual([]);
-        script.length = 0;
-        expect(await app.state.sendPrompt("继续"), at).toMatchObject({ status: "done" });
-        expect(app.reply, at).toMatchObject({ status: "complete", content: "好。" });
+describe("a run that asks, reads and edits loses nothing and leaves the app usable", () => {
+  test("whichever one of its file operations fails", async () => {
+    await breakEveryStep("short", "once", () => true);
+  }, 300_000);
 
-        const restarted = await app.restart();
-        expect(restarted.state.conversation, at).toEqual(app.state.conversation);
-        expect(restarted.proposals, at).toEqual(app.proposals);
-        expect(app.state.conversation.messages.flatMap((m) => m.proposalIds), at).toEqual(app.proposals.map((p) => p.id));
-        expect(app.proposals.map((p) => p.status), at).not.toContain("accepting");
-        expect(pendingQuestions(restarted), at).toEqual([]);
-        const text = app.proposals[0]?.status === "applied" ? "新文。" : "旧文。";
-        expect([app.state.document, await app.storedText()], at).toEqual([text, text]);
-} catch (e) { problems.push(String(e).replace(/[0-9a-f]{12,}/g,"#").slice(0,260) + " || " + app.state.lastError?.message + " | " + app.state.conversation.messages.at(-1)?.error?.message); }
-      }
-    },
-    400_000,
+  test.each(["short", "long"] as const)(
+    "wherever the disk fills up (%s)",
+    (work) => breakEveryStep(work, "from then on", (method) => method === "writeText"),
+    300_000,
   );
+
+  async function breakEveryStep(
+    work: WorkspaceType,
+    fails: "once" | "from then on",
+    isStep: (method: keyof DeviceFiles) => boolean,
+  ): Promise<void> {
+    const prepared = await startAgentApp({ work });
+    const chapter = await prepared.chapter(0);
+    await prepared.state.selectWorkspaceDocument(chapter.selection);
+    let script: (StreamedReply | string)[] = [];
+    const next = () => script.shift() ?? "好。";
+
+    for (let broken = 1, steps = 1; steps >= broken - 1; broken += 1) {
+      const { hooks, device } = hookedFiles();
+      const disk = prepared.disk.afterPowerCut();
+      const app = await new AgentApp(prepared.server, disk, { device }).start();
+      script = [askWeather(), ...overwrite(chapter, "新文。"), "写好了。"];
+      app.server.reply(next, next, next, next, next);
+      answerQuestions(app);
+      app.state.updateDocument("旧文。");
+      let at = "no failure";
+      steps = 0;
+      hooks.before = (method, path) => {
+        if (!isStep(method) || ++steps < broken) return;
+        if (steps === broken) at = `${broken}. ${method} ${path}`;
+        if (steps === broken || fails === "from then on") failDisk();
+      };
+      await app.state.sendPrompt("写吧");
+      hooks.before = () => {};
+      script = [];
+      const reply = app.state.conversation.messages[1];
+      if (reply && fails === "once") {
+        const { content, status } = reply;
+        expect((await app.restart()).reply, at).toMatchObject({ content, status });
+      }
+      await expectUsable(app, at);
+    }
+  }
+
+  async function expectUsable(app: AgentApp, at: string): Promise<void> {
+    expect(app.state, at).toMatchObject(IDLE);
+    const firstReply = app.state.conversation.messages[1];
+    // Its end could not be stored, so its card is still there.
+    const question = waitingQuestion(app);
+    if (question) await app.state.cancelAgentQuestionRequest(question.id);
+
+    expect(await app.state.sendPrompt("继续"), at).toMatchObject({ status: "done" });
+    expect(app.reply, at).toMatchObject({ status: "complete", content: "好。" });
+    const restarted = await app.restart();
+    const { conversation } = restarted.state;
+    expect(conversation, at).toEqual(app.state.conversation);
+    if (firstReply) {
+      const { content, status } = firstReply;
+      expect(conversation.messages[1], at).toMatchObject({ content, status });
+    }
+    expect(restarted.proposals, at).toEqual(app.proposals);
+    expect(waitingQuestion(restarted), at).toBeUndefined();
+    const text = app.proposals[0]?.status === "applied" ? "新文。" : "旧文。";
+    expect([app.state.document, await app.storedText()], at).toEqual([text, text]);
+  }
+});
+
+test("a reply that ends while its work is locked is saved once the approval is finished", async () => {
+  const { hooks, device } = hookedFiles();
+  const app = await startAgentApp({ device });
+  const chapter = await app.chapter(1);
+  const { opened, open } = latch();
+  app.server.reply(...overwrite(chapter, "新文。"), { text: "写好了。", holdUntil: opened });
+  hooks.before = (method, _from, to) => {
+    if (method !== "move" || !to?.endsWith(".body.md")) return;
+    hooks.before = () => {};
+    app.state.updateDocument("我写的。");
+    open();
+    failDisk();
+  };
+  await app.state.sendPrompt("改吧");
+  const restarted = await app.restart();
+  expect(restarted.reply).toMatchObject({ status: "complete", content: "写好了。" });
+  expect([await app.storedText(), await app.storedText(chapter.selection)]).toEqual([
+    "我写的。",
+    "新文。",
+  ]);
+});
+
+test("an edit that could not be staged is applied when the model repeats it", async () => {
+  const { hooks, device } = hookedFiles();
+  const app = await startAgentApp({ device });
+  const chapter = await app.chapter(1);
+  app.server.reply(...overwrite(chapter, "旧文。"), "好。");
+  await app.state.sendPrompt("写吧");
+
+  const { target } = chapter;
+  const replacements = [{ original_text: "旧文。", new_text: "旧文。新文。" }];
+  const edit = toolCall("edit", { ...target, replacements });
+  app.server.reply(toolCall("read", target), edit, edit, "好。");
+  let isStored = false;
+  hooks.before = (method, _from, to = "") => {
+    isStored ||= method === "move" && to.includes("/proposals/proposal_");
+    if (!isStored || !to.endsWith("conversation.json")) return;
+    hooks.before = () => {};
+    failDisk(); // the proposal is stored, but its reply does not name it
+  };
+  await app.state.sendPrompt("续写");
+  expect(app.reply.proposalIds).toHaveLength(1);
+  expect(await app.storedText(chapter.selection)).toBe("旧文。新文。");
+});
+
+test("choosing a model, typing and leaving the app at every event of a run loses nothing", async () => {
+  const app = await startAgentApp();
+  await app.state.saveModel(modelConfig("other", { baseUrl: app.server.baseUrl }), "key");
+  await app.state.selectModel("test-model");
+  app.server.reply(...overwrite(await app.chapter(1), "新文。"), "写好了。");
+  const choices: Promise<unknown>[] = [];
+  let chosen = "";
+  let typed = "";
+  app.store.subscribe(({ liveAgentEvents }, before) => {
+    if (liveAgentEvents === before.liveAgentEvents) return;
+    chosen = chosen === "other" ? "test-model" : "other";
+    choices.push(app.state.selectModel(chosen), app.state.flushPending());
+    typed += "字";
+    app.state.updateDocument(typed);
+  });
+  await app.state.sendPrompt("改吧");
+  await Promise.all([...choices, app.state.flushDocument()]);
+
+  expect(app.state).toMatchObject({ ...IDLE, lastError: null });
+  expect(new Set(app.server.requests.map(({ body }) => body?.model)).size).toBe(1);
+  const restarted = await app.restart();
+  expect(restarted.state.conversation).toEqual(app.state.conversation);
+  expect(restarted.state.conversation.selectedModelId).toBe(chosen);
+  expect(restarted.reply).toMatchObject({ status: "complete", content: "写好了。" });
+  expect([restarted.state.document, restarted.proposals[0]?.status]).toEqual([typed, "applied"]);
+});
+
+test("an approval that is tapped at any point of a run's end is carried out and shown", async () => {
+  for (let point = 0, wasTapped = true; wasTapped; point += 1) {
+    const app = await startAgentApp();
+    const chapter = await app.chapter(0);
+    await app.state.selectWorkspaceDocument(chapter.selection);
+    app.server.reply(...overwrite(chapter, "新文。"), "请审阅。");
+    let passed = 0;
+    let approval: Promise<unknown> | undefined;
+    app.store.subscribe(() => {
+      if (app.proposals.length === 0 || app.reply.status !== "complete") return;
+      if (passed++ === point) approval = app.state.approveAgentProposal(app.reservation());
+    });
+    await app.state.sendPrompt("改吧", REVIEW);
+    wasTapped = approval !== undefined;
+    if (!wasTapped) break;
+
+    const at = `tapped at ${point}`;
+    expect(await approval, at).toMatchObject({ status: "done" });
+    expect(app.state, at).toMatchObject({ ...IDLE, document: "新文。", recoveryWarnings: [] });
+    expect((await app.restart()).reply, at).toEqual(app.reply);
+  }
+}, 60_000);
+
+test("a run opens neither settled questions nor other works", async () => {
+  const { hooks, device } = hookedFiles();
+  const app = await startAgentApp({ work: "long", device });
+  const other = app.open.projectId;
+  await app.state.createWorkspace({ workspaceType: "short", title: "晴天" });
+  answerQuestions(app);
+  const [read = "", edit = ""] = overwrite(await app.chapter(0), "新文。");
+  app.server.reply(askWeather(), "好。", askWeather(), read, edit, "好。");
+  await app.state.sendPrompt("写吧");
+  const [settled = ""] = app.state.agentQuestionState.orderedQuestionIds;
+
+  const paths: string[] = [];
+  hooks.before = (_method, path) => paths.push(path);
+  await app.state.sendPrompt("再写", REVIEW);
+  expect((await app.state.rejectAgentProposal(app.reservation())).status).toBe("done");
+  expect(paths.filter((path) => path.includes(settled) || path.includes(other))).toEqual([]);
 });

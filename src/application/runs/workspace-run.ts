@@ -72,7 +72,8 @@ export class WorkspaceRun implements AgentTask<void> {
     if (this.isStopped) this.updateReply((reply) => endedReply(reply, "cancelled"));
     else await this.stream.read();
     await this.proposals.drain();
-    await this.settleReply().catch((failure) => gate.report(failure));
+    await this.saveReply().catch((failure) => gate.report(failure));
+    await this.closeQuestions();
     return DONE;
   }
 
@@ -149,14 +150,20 @@ export class WorkspaceRun implements AgentTask<void> {
     gate.enterErrorPhase();
   }
 
-  private async settleReply(): Promise<void> {
-    const { store, gate, conversations, loader, service } = this.options;
-    const { request, replyId } = this.plan;
+  private async saveReply(): Promise<void> {
+    const { store, conversations, service, now } = this.options;
+    // The first call may only join a save that is failing, and nothing else would try again.
+    await conversations.flushConversation().catch(() => conversations.flushConversation());
+    await showStoredFacts(store, service.documents, now());
     await conversations.flushConversation();
+  }
+
+  private async closeQuestions(): Promise<void> {
+    const { gate, loader } = this.options;
+    const { request, replyId } = this.plan;
     if (!request.workspace) return;
-    await showStoredFacts(store, service.documents);
+    // A stop can come while a question or a proposal is being stored, before anybody has heard of it.
     await loader.loadReply(request.workspace.projectId, replyId);
-    // A stop can come while a question is being stored, before anybody has heard of it.
     await this.cancelPendingQuestion();
     await gate.whenFree("run-end");
   }

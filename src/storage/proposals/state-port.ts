@@ -35,6 +35,8 @@ export interface AgentStateOptions extends IntentBuilderOptions {
 /** The author's decisions on proposals and questions, each found by its id among all works. */
 export class AgentStatePortAdapter implements AgentStatePort {
   private readonly storage: AgentStorageFacade;
+  /** Failed approvals that are still "accepting" on disk, since their failure could not be stored. */
+  private readonly unrecordedFailures = new Map<AgentProposal, ProposalDecision>();
 
   constructor(private readonly options: AgentStateOptions) {
     this.storage = options.storage;
@@ -45,6 +47,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
     scope?: AgentWorkspaceScope,
   ): Promise<AgentWorkspaceState> {
     const project = await this.options.loadProject(projectId);
+    await this.recordFailures();
     const settled = new Set(scope?.settledQuestionIds);
     const [{ proposals }, questions] = await Promise.all([
       scope
@@ -112,7 +115,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
   }
 
   private async accept(current: AgentProposal, newerText: NewerTextPolicy): Promise<AgentProposal> {
-    const { proposals, transactions, locks } = this.storage;
+    const { transactions, locks } = this.storage;
     const accepting = await this.markAccepting(current);
     try {
       const { proposal } = await transactions.commitPrepared(accepting.projectId, () =>
@@ -122,9 +125,20 @@ export class AgentStatePortAdapter implements AgentStatePort {
     } catch (failure) {
       // In a locked work the intent may be on disk: the recovery decides what became of the proposal.
       if (!locks.isLocked(accepting.projectId)) {
-        await proposals.update(accepting, failureDecision(failure));
+        this.unrecordedFailures.set(accepting, failureDecision(failure));
+        await this.recordFailures();
       }
       throw failure;
+    }
+  }
+
+  private async recordFailures(): Promise<void> {
+    for (const [accepting, decision] of [...this.unrecordedFailures]) {
+      const isOver = await this.storage.proposals.update(accepting, decision).then(
+        () => true,
+        (failure) => failure instanceof AgentProposalRevisionConflictError,
+      );
+      if (isOver) this.unrecordedFailures.delete(accepting);
     }
   }
 

@@ -75,7 +75,10 @@ export class WorkspaceSessionRecovery {
     const last = session.currentDocument;
     const active = last && (await this.loadUnlessGone(last, trees, warnings));
     if (active) return this.keepOpen(session, active, needsPersist);
-    const fallback = await this.openFirst(trees, last, warnings, new Map());
+    // The author stays in the work, and so in the conversation, whose document was deleted.
+    const ownWork = trees.filter(({ projectId }) => projectId === last?.projectId);
+    const others = trees.filter((tree) => !ownWork.includes(tree));
+    const fallback = await this.openFirst([...ownWork, ...others], last, warnings, new Map());
     if (fallback) return fallback;
     if (registry.catalog.projects.length + registry.longProjects.projects.length > 0) {
       throw new Error("No work could be opened.");

@@ -47,6 +47,7 @@ export const ChatMessages = memo(function ChatMessages({
   const selection = useAppStore((app) => app.activeDocument);
   const projects = useAppStore((app) => app.workspaceCatalog?.projects);
   const isRunning = useAppStore(isRunActive);
+  const proposalsById = useAppStore((app) => app.agentProposalState.proposalsById);
   const proposalActions = useProposalActions(onOpenProposalTarget);
   const projectTitleById = new Map(projects?.map(({ id, title }) => [id, title]));
   const { propsFor, isEditing, confirmation } = useConversationMessageEditing({
@@ -81,6 +82,7 @@ export const ChatMessages = memo(function ChatMessages({
         emptyContent={<EmptyConversation enabled={hasModel && !busy} onSuggestion={onSuggestion} />}
         followRequest={followRequest}
         isRunning={isRunning}
+        loadedDetails={Object.keys(proposalsById).length}
         isEditing={isEditing}
       />
     </>

@@ -114,7 +114,7 @@ export function AssistantScreen({
         resources={resources}
         contextSelector={messagesEmpty && <ChatContextSelector busy={busy} />}
         questionPanel={questionPanel}
-        questionPanelDocked={question?.draw !== undefined}
+        questionPanelDocked // or it would cover the end of the reply, which the question is about
         onChangeDraft={setDraft}
         onSend={send}
         onStop={stopRun}

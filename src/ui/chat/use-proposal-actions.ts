@@ -1,3 +1,4 @@
+import { isRunActive } from "@/application/busy-flags";
 import { failureMessage, type Outcome } from "@/application/outcome";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { AgentProposal, AgentProposalReservation } from "@/domain/proposals/proposal";
@@ -19,6 +20,9 @@ const STORE_ACTIONS = {
   discard: "discardAgentProposal",
 } as const;
 
+const NO_TEXT = "没有找到这项修改对应的可见文本。";
+const WAIT_FOR_RUN = "请在当前生成结束后打开文本。";
+
 /** What the buttons of a proposal's card do. Each says in a toast how it ended. */
 export function useProposalActions(openDocument: OpenDocument) {
   const { showToast, showError, showWarning } = useAppToast();
@@ -37,10 +41,17 @@ export function useProposalActions(openDocument: OpenDocument) {
     onRetryProposal: (request: AgentProposalReservation) => decide("retry", request),
     onDiscardProposal: (request: AgentProposalReservation) => decide("discard", request),
     onOpenProposalTarget: async (proposal: AgentProposal) => {
+      const isRunning = isRunActive(currentState());
       const selection = findAgentProposalTargetSelection(proposal, currentState().workspaceTrees);
-      if (!selection) return showWarning("没有找到这项修改对应的可见文本。");
+      if (!selection) {
+        // A document that was created during a run appears in the trees when the run has ended.
+        const isWritten = proposal.status === "applied" && proposal.documentWrites.length > 0;
+        return showWarning(isRunning && isWritten ? WAIT_FOR_RUN : NO_TEXT);
+      }
       const outcome = await openDocument(selection);
-      if (outcome.status !== "done") showError(failureMessage(outcome, "目标文件暂时无法打开。"));
+      if (outcome.status === "done") return;
+      if (outcome.status === "busy" && isRunning) showWarning(WAIT_FOR_RUN);
+      else showError(failureMessage(outcome, "目标文件暂时无法打开。"));
     },
   };
 }

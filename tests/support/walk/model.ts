@@ -42,6 +42,10 @@ export class Model {
     return this.words.get(text)?.state === "saved";
   }
 
+  isReleased(text: string): boolean {
+    return this.words.get(text)?.state === "released";
+  }
+
   newWord(projectId: string | null): string {
     this.hasUsedRoot ||= projectId === null;
     const word = `〔${this.words.size}〕`;

@@ -18,7 +18,10 @@ import type { WalkAction, Walker } from "./walker";
 
 export const PROPOSAL_ACTIONS: Readonly<Record<string, WalkAction>> = {
   "run the agent": { weight: 40, run: runAgent },
-  "decide on a proposal": { weight: 60, run: decide },
+  "decide on a proposal": {
+    weight: 60,
+    run: (walker) => keepingTypedWords(walker, () => decide(walker)),
+  },
   "type where a proposal applies": { weight: 30, run: typeInTarget },
 };
 
@@ -49,8 +52,10 @@ async function runAgent(walker: Walker): Promise<void> {
   }
   const approvalMode = dice.chance(35) ? "auto" : "request-approval";
   walker.log.push(`  ${approvalMode}`);
-  await whileTyping(walker, () =>
-    playModel(walker, script(), walker.app.sendPrompt("改吧", { approvalMode })),
+  await keepingTypedWords(walker, () =>
+    whileTyping(walker, () =>
+      playModel(walker, script(), walker.app.sendPrompt("改吧", { approvalMode })),
+    ),
   );
 }
 
@@ -193,6 +198,23 @@ async function pickProposal(walker: Walker): Promise<AgentProposal | undefined> 
   return walker.dice.pick(
     open.toSorted((a, b) => a.createdAt.localeCompare(b.createdAt)).slice(-3),
   );
+}
+
+/** Saved or not, every word that the editor shows during a task is still there afterwards. */
+async function keepingTypedWords(walker: Walker, task: () => Promise<void>): Promise<void> {
+  const shown = new Set(wordsIn(walker.app.document));
+  const unsubscribe = walker.store.subscribe(({ document }) => {
+    for (const word of wordsIn(document)) shown.add(word);
+  });
+  await task();
+  unsubscribe();
+  if (walker.device.isDead) return;
+  const gone = [...shown].filter(
+    (word) => !walker.app.document.includes(word) && !walker.model.isReleased(word),
+  );
+  if (gone.length === 0) return;
+  const { placesOfWord } = await inspect(walker.device.disk);
+  for (const word of gone) assert(placesOfWord.has(word), `${word} was typed and is lost.`);
 }
 
 /** Sometimes the author types in the midst of a task, at any of its calls to the disk. */

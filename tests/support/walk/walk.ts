@@ -68,6 +68,7 @@ async function step(walker: Walker, actions: typeof WALK_ACTIONS): Promise<void>
   const shown = [phase, activeDocument?.projectId, activeDocument?.title, document, saveState];
   log.push(`  ${walker.device.isDead ? "killed" : JSON.stringify([...shown, lastError?.message])}`);
   if (walker.device.isDead) return;
+  assert(phase !== "ready" || !isBlocked(walker.app, "typing"), "The editor takes no input.");
   model.checkScreen(walker.app);
   if (dice.chance(10)) await walker.checkDisk();
 }
@@ -77,7 +78,6 @@ async function assertUsable(walker: Walker): Promise<void> {
   walker.device.faults = NO_FAULTS;
   if (walker.device.isDead) await walker.restart(NO_FAULTS);
   await walker.app.initialize();
-  assert(!isBlocked(walker.app, "typing"), "The editor takes no input.");
   walker.type();
   const created = await walker.app.createWorkspace({ workspaceType: "short", title: "终" });
   // A start that cannot look for unfinished transactions locks the work, and says so.

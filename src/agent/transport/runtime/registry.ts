@@ -1,3 +1,4 @@
+import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { failedReply, type Model } from "@/agent/transport/messages/model";
 import { type Context, normalizeContext } from "@/agent/transport/messages/system-messages";
 import {
@@ -23,6 +24,10 @@ export interface Models {
   readonly setProvider: (provider: Provider) => void;
   readonly stream: ModelsStreamFunction;
   readonly streamSimple: ModelsStreamFunction;
+  /** The finished reply; a failed request gives one that stopped with "error" or "aborted". */
+  readonly completeSimple: (
+    ...request: Parameters<ModelsStreamFunction>
+  ) => Promise<AssistantMessage>;
 }
 
 /** A stream function whose context may have the prompt and the tools beside the messages. */
@@ -66,6 +71,7 @@ export function createModels(sources: {
     },
     stream: route("stream"),
     streamSimple: route("streamSimple"),
+    completeSimple: (...request) => route("streamSimple")(...request).result(),
   };
 }
 

@@ -88,7 +88,19 @@ export class AgentProposalStager {
     );
     const createdAt = nextProposalTimestamp(now(), summaries);
     const proposal = pendingProposal(request, change, removedTexts, { id, createdAt });
-    return storage.createProposal(proposal, signal);
+    return storage.createProposal(proposal, signal).catch(async (failure) => {
+      await this.withdraw(proposal);
+      throw failure;
+    });
+  }
+
+  /** The model hears of a failure, so its next change must not build on a file that was left. */
+  private async withdraw(proposal: AgentProposal): Promise<void> {
+    const { storage, now } = this.options;
+    const statusMessage = "提案未能完整暂存，已撤回。";
+    await storage.proposals
+      .update(proposal, { status: "rejected", statusMessage, decidedAt: now() })
+      .catch(() => {}); // mostly there is no such file
   }
 
   private async planLongChange(staging: Staging, proposalId: string): Promise<PlannedChange> {

@@ -38,6 +38,11 @@ export class EndFollower {
     this.jumpAndStay();
   }
 
+  /** The rows have received details that are loaded after their messages, and grow by them. */
+  onDetailsLoaded(): void {
+    this.jumpAndStay();
+  }
+
   /** Outside a run the content grows because the author opened something, which must stay in view. */
   onContentResize(): void {
     if (this.running || Date.now() < this.measuringUntil) this.jump();

@@ -14,6 +14,8 @@ interface ConversationMessageListProps {
   /** Each change sends the list to its end. */
   readonly followRequest: number;
   readonly isRunning: boolean;
+  /** Counts the proposals that rows show. They load later than the messages, which moves the end. */
+  readonly loadedDetails?: number;
   /** A message is being edited in place. */
   readonly isEditing?: boolean;
 }
@@ -32,9 +34,14 @@ export function ConversationMessageList({
   emptyContent,
   followRequest,
   isRunning,
+  loadedDetails = 0,
   isEditing = false,
 }: ConversationMessageListProps) {
-  const { listRef, scrollProps } = useConversationScroll<ListItem>({ followRequest, isRunning });
+  const { listRef, scrollProps } = useConversationScroll<ListItem>({
+    followRequest,
+    isRunning,
+    loadedDetails,
+  });
   const [initialIndex] = useState(messages.length || null);
   const isEmpty = messages.length === 0;
 

@@ -7,6 +7,7 @@ interface ConversationScrollOptions {
   /** Each change sends the list to its end. */
   readonly followRequest: number;
   readonly isRunning: boolean;
+  readonly loadedDetails: number;
 }
 
 /**
@@ -16,6 +17,7 @@ interface ConversationScrollOptions {
 export function useConversationScroll<Item>({
   followRequest,
   isRunning,
+  loadedDetails,
 }: ConversationScrollOptions) {
   const listRef = useRef<FlashListRef<Item>>(null);
   const [follower] = useState(
@@ -29,6 +31,8 @@ export function useConversationScroll<Item>({
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new request
   useLayoutEffect(() => follower.follow(), [follower, followRequest]);
   useLayoutEffect(() => follower.setRunning(isRunning), [follower, isRunning]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each load
+  useLayoutEffect(() => follower.onDetailsLoaded(), [follower, loadedDetails]);
   useEffect(() => () => follower.cancel(), [follower]);
 
   return {

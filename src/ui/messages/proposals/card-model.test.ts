@@ -1,4 +1,7 @@
 import { expect, test } from "vitest";
+import { writingAgentTargetSchema } from "@/domain/agent/targets";
+import { parse } from "@/domain/core/schema";
+import { type LongObjectKind, longObjects } from "@/domain/novels/index-records/objects";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/proposals";
 import { smallNovel } from "../../../../tests/support/small-novel";
@@ -66,6 +69,65 @@ test("an index record is previewed as text, unless the stored proposal has lost 
   if (!batch) throw new Error("A novel's proposal has a batch.");
   const longOperationBatch = { ...batch, resultIndexFragment: batch.baseIndexFragment };
   expect(modelOf({ ...proposal, longOperationBatch })).toMatchObject({ documentPreviews: [] });
+});
+
+test("a new volume is named by its title, and a connection, which has none, by its kind", async () => {
+  const run = await novelRun();
+  const model = modelOf(await run.stage(longCreate("volume", "volume_new", { title: "北境" })));
+  expect(model).toMatchObject({ objectLabel: "北境", targetLabel: "北境" });
+  expect(model.impactLines).toContain("新建：北境");
+
+  const meta = { source_event_id: "event_1", target_event_id: "event_2", type: "causes" } as const;
+  const connection = longCreate("event_connection", "connection_new", meta);
+  expect(
+    modelOf(await run.stage({ ...connection, summary: "新建event_connection" })),
+  ).toMatchObject({
+    summary: "新建事件连接",
+    documentPreviews: [{ documentLabel: "事件连接" }],
+  });
+});
+
+test("no object of a novel is named by its id, nor is anything that is deleted with it", async () => {
+  const novel = smallNovel();
+  const first = (kind: LongObjectKind) => longObjects(novel, kind)[0]?.id;
+  const kinds = [
+    "volume",
+    "arc",
+    "event",
+    "placement",
+    "foreshadow",
+    "beat",
+    "story_plot",
+    "worldbuilding_item",
+  ] as const;
+  const targets = [
+    ...kinds.map((kind) => ({ kind, id: first(kind) })),
+    { kind: "character", id: first("character"), document: "core_profile" },
+    { kind: "chapter", id: first("chapter"), document: "body" },
+  ].map((target) => parse(writingAgentTargetSchema, { workspaceType: "long", ...target }));
+  const labels = [];
+  for (const target of targets) {
+    const run = await novelRun(novel);
+    const model = modelOf(await run.stage({ ...deleting(target), summary: `删除 ${target.id}` }));
+    const { objectLabel, targetLabel, summary, impactLines, documentPreviews } = model;
+    const previews = documentPreviews.map(({ documentLabel }) => documentLabel);
+    expect([objectLabel, targetLabel, summary, impactLines, previews].join()).not.toMatch(/[a-z]/);
+    labels.push(objectLabel);
+  }
+  expect(labels).toMatchInlineSnapshot(`
+    [
+      "卷一",
+      "入京",
+      "事件1",
+      "叙事落点",
+      "玉佩",
+      "玉佩 · 埋设触点",
+      "城门",
+      "北境",
+      "沈青 · 核心档案",
+      "第1章 · 正文",
+    ]
+  `);
 });
 
 const DESTRUCTIVE = { ...sectionEditProposal().impactPreview, destructive: true };

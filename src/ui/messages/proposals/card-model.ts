@@ -1,4 +1,3 @@
-import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { oncePer } from "@/domain/core/once-per";
 import { longChapterBindingImpact } from "@/domain/proposals/batches/chapter-change-impact";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
@@ -8,12 +7,9 @@ import type {
   AgentProposalStatus,
 } from "@/domain/proposals/proposal";
 import { canDiscardAgentProposal } from "@/domain/proposals/state";
-import {
-  chapterProposalLabel,
-  chapterProposalObjectLabel,
-  isChapterCompanionInitialization,
-} from "./chapter-labels";
+import { chapterProposalObjectLabel, isChapterCompanionInitialization } from "./chapter-labels";
 import { type AgentProposalDocumentPreview, longRecordPreviews } from "./record-previews";
+import { proposalTargetLabel, readableSummary, readableWarning } from "./target-labels";
 
 export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly status: AgentProposalStatus;
@@ -61,6 +57,7 @@ const describeProposal = oncePer(
   (proposal: AgentProposal): Omit<AgentProposalCardModel, "projectLabel"> => {
     const { impactPreview: impact, documentWrites, statusMessage } = proposal;
     const [firstTarget] = impact.affectedTargets;
+    const named = firstTarget ?? documentWrites[0];
     const companions = new Set(
       documentWrites.filter((write) => isChapterCompanionInitialization(proposal, write)),
     );
@@ -68,7 +65,7 @@ const describeProposal = oncePer(
       .filter((write) => !companions.has(write))
       .map((write) => ({
         documentId: write.targetLane,
-        documentLabel: labelOf(proposal, write),
+        documentLabel: proposalTargetLabel(proposal, write),
         before: write.beforeContent ?? "",
         after: write.finalContent,
       }));
@@ -82,13 +79,14 @@ const describeProposal = oncePer(
         : (statusMessage ?? undefined),
       objectLabel:
         chapterProposalObjectLabel(proposal) ??
-        (firstTarget ?? documentWrites[0])?.title ??
-        UNTITLED_CHANGE,
-      targetLabel: firstTarget ? labelOf(proposal, firstTarget) : proposal.targetLane,
-      summary: binding ?? proposal.summary,
+        (named ? proposalTargetLabel(proposal, named) : UNTITLED_CHANGE),
+      targetLabel: firstTarget ? proposalTargetLabel(proposal, firstTarget) : proposal.targetLane,
+      summary: binding ?? readableSummary(proposal, proposal.summary),
       impactLines: binding ? [binding] : impactLines(proposal),
       documentPreviews: [...writePreviews, ...longRecordPreviews(proposal)],
-      initializedDocumentLabels: [...companions].map((write) => labelOf(proposal, write)),
+      initializedDocumentLabels: [...companions].map((write) =>
+        proposalTargetLabel(proposal, write),
+      ),
       autoApproval:
         proposal.approvalMode === "auto" && !impact.requiresManualApproval && !impact.destructive,
       canDiscard: canDiscardAgentProposal(proposal),
@@ -96,13 +94,6 @@ const describeProposal = oncePer(
     };
   },
 );
-
-function labelOf(
-  proposal: AgentProposal,
-  { target, title }: { readonly target: WritingAgentTarget; readonly title: string },
-): string {
-  return chapterProposalLabel(proposal, target) ?? title;
-}
 
 /** One sentence for a proposal that does nothing but bind chapters to plot points. */
 function chapterBindingSummary(proposal: AgentProposal): string | undefined {
@@ -124,13 +115,13 @@ function impactLines(proposal: AgentProposal): readonly string[] {
     proposal.impactPreview;
   const counted = (effect: string, count: number) => (count > 0 ? [`${effect} ${count} 项`] : []);
   return [
-    summary,
+    readableSummary(proposal, summary),
     ...counted(EFFECT_LABELS.create, createdCount),
     ...counted(EFFECT_LABELS.update, updatedCount),
     ...counted(EFFECT_LABELS.delete, deletedCount),
     ...affectedTargets.map(
-      (affected) => `${EFFECT_LABELS[affected.effect]}：${labelOf(proposal, affected)}`,
+      (affected) => `${EFFECT_LABELS[affected.effect]}：${proposalTargetLabel(proposal, affected)}`,
     ),
-    ...warnings,
+    ...warnings.map((warning) => readableWarning(proposal, warning)),
   ];
 }

@@ -3,12 +3,12 @@ import { agentTargetLane } from "@/domain/agent/targets";
 import {
   isLongRecordTarget,
   type LongRecordTarget,
-  longRecord,
   longRecordContent,
 } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import type { AgentProposal } from "@/domain/proposals/proposal";
+import { longTargetLabel } from "./target-labels";
 
 /** One document or index record, before and after a proposal. */
 export interface AgentProposalDocumentPreview {
@@ -20,9 +20,10 @@ export interface AgentProposalDocumentPreview {
 }
 
 /** The changed objects of a novel that have no file, such as volumes and plot points. */
-export function longRecordPreviews({
-  longOperationBatch: batch,
-}: AgentProposal): readonly AgentProposalDocumentPreview[] {
+export function longRecordPreviews(
+  proposal: AgentProposal,
+): readonly AgentProposalDocumentPreview[] {
+  const batch = proposal.longOperationBatch;
   if (!batch) return [];
   const { base, result } = longProposalIndexViews(batch);
   return batch.operations.flatMap((operation) => {
@@ -30,10 +31,9 @@ export function longRecordPreviews({
     const { kind, target } = operation;
     if (!isLongRecordTarget(target)) return [];
     try {
-      const record = longRecord(kind === "delete" ? base : result, target);
       return {
         documentId: agentTargetLane(target),
-        documentLabel: "title" in record ? record.title : target.id,
+        documentLabel: longTargetLabel(proposal, target),
         before: kind === "create" ? "" : recordText(base, target),
         after: kind === "delete" ? "" : recordText(result, target),
       };

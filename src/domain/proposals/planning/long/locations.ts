@@ -57,7 +57,7 @@ export function locateLongTarget(index: LongWorkspaceIndex, target: LongTarget):
   }
 }
 
-const OBJECT_LABELS: Readonly<Record<LongObjectKind, string>> = {
+export const LONG_OBJECT_LABELS: Readonly<Record<LongObjectKind, string>> = {
   worldbuilding: "世界观分类",
   worldbuilding_item: "世界观条目",
   character: "人物",
@@ -78,7 +78,7 @@ function existing<K extends LongObjectKind>(
   id: string,
 ): LongObjects[K] {
   const object = findLongObject(index, kind, id);
-  if (!object) throw new Error(`${OBJECT_LABELS[kind]}不存在。`);
+  if (!object) throw new Error(`${LONG_OBJECT_LABELS[kind]}不存在。`);
   return object;
 }
 
@@ -92,7 +92,7 @@ function fileLocation(
 
 function recordTitle(index: LongWorkspaceIndex, { kind, id }: LongRecordTarget): string {
   const record = existing(index, kind, id);
-  return "title" in record ? record.title : `${OBJECT_LABELS[kind]} ${id}`;
+  return "title" in record ? record.title : `${LONG_OBJECT_LABELS[kind]} ${id}`;
 }
 
 function locateCategory(

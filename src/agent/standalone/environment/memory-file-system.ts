@@ -1,5 +1,5 @@
-import { FileError, type FileErrorCode } from "@/agent/loop/results/errors";
-import { err, ok } from "@/agent/loop/results/result";
+import { FileError, type FileErrorCode } from "@/agent/standalone/results/errors";
+import { err, ok } from "@/agent/standalone/results/result";
 import type { FileInfo, FileResult, FileSystem } from "./file-system";
 
 /** Entries by absolute path. File systems that are given the same store see the same files. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getOrThrow } from "@/agent/loop/results/result";
+import { getOrThrow } from "@/agent/standalone/results/result";
 import { createMobileExecutionEnv } from "./execution-env";
 
 test("files are written, appended to, moved and listed from the working directory", async () => {

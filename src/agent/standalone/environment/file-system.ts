@@ -1,5 +1,5 @@
-import type { FileError } from "@/agent/loop/results/errors";
-import type { Result } from "@/agent/loop/results/result";
+import type { FileError } from "@/agent/standalone/results/errors";
+import type { Result } from "@/agent/standalone/results/result";
 
 export type FileResult<Value> = Promise<Result<Value, FileError>>;
 

@@ -1,14 +1,13 @@
-// No agent of the app has an environment, so nothing in the app's bundle imports this folder.
-import { ExecutionError } from "@/agent/loop/results/errors";
-import { err, type Result } from "@/agent/loop/results/result";
+import { ExecutionError } from "@/agent/standalone/results/errors";
+import { err, type Result } from "@/agent/standalone/results/result";
 import type { FileSystem } from "./file-system";
 import { MemoryFileSystem, type MemoryStore } from "./memory-file-system";
 
 export interface MobileExecutionEnvOptions {
   /** Without it, a new one in memory is made from the other two. */
   readonly fs?: FileSystem;
-  readonly cwd?: string;
-  readonly store?: MemoryStore;
+  readonly cwd?: string | undefined;
+  readonly store?: MemoryStore | undefined;
 }
 
 export function createMobileExecutionEnv({

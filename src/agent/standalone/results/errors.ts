@@ -1,4 +1,4 @@
-abstract class CodedError<Code extends string> extends Error {
+export abstract class CodedError<Code extends string> extends Error {
   constructor(
     readonly code: Code,
     message: string,
