@@ -27,9 +27,17 @@ const WORKER_REPLACEMENTS = [
   // One range of a font's character codes or widths becomes a list with an entry for each code.
   [/if \(high - low > MAX_MAP_RANGE\)/g, "hooks.allocate((high - low) * 8, 0);\n$&"],
   [/for \(let j = start; j <= code; j\+\+\)/g, "hooks.allocate((code - start) * 8, 0);\n$&"],
+  // A string or a name is collected in a list, with an entry for each byte.
+  [
+    /return this\.currentChar = this\.stream\.getByte\(\);/,
+    "if (this.strBuf?.length > 2 ** 22) hooks.allocate(this.strBuf.length * 8, 0);\n$&",
+  ],
+  // Each byte of a shown string becomes a glyph and a piece of text.
+  [/const glyphs = font\.charsToGlyphs\(chars\);/g, "hooks.allocate(chars.length * 32, 0);\n$&"],
   [/Promise\.all\(\[promise, sink\?\.ready/, "$&, hooks.pause()"],
-  // A browser's own decompression would pass the hooks by; pdf.js falls back to its decoders.
-  [/new DecompressionStream\(name\)/, 'await Promise.reject("Not used.")'],
+  // Keeps to pdf.js's own decoders. A browser's would pass the hooks by, and the fallback for a
+  // phone, which has none, fails on a stream that is compressed twice.
+  [/#isAsync = true;/g, "#isAsync = false;"],
   // No text needs an image decoder, and they allocate whatever size an image claims.
   [/new (Jpeg|Jpx|Jbig2|CCITTFax)Stream\(stream, maybeLength, params\)/g, "new NullStream()"],
 ];

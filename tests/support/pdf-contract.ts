@@ -1,5 +1,6 @@
+import { deflateSync } from "node:zlib";
 import { describe, expect, test } from "vitest";
-import { lockedPdf, pdfBomb, pdfOf } from "./documents";
+import { lockedPdf, pdfBomb, pdfObjects, pdfOf, pdfOfObjects, pdfStream } from "./documents";
 import { expectSampleOutcome, sampleDocuments } from "./sample-documents";
 import { describeWithSamples } from "./samples";
 
@@ -15,6 +16,12 @@ export function testPdfReading(where: string, read: (bytes: Uint8Array) => Promi
     test("keeps every line of a page that arrives in several chunks", async () => {
       const page = Array.from({ length: 140 }, (_, line) => `第${line}行`).join("\n");
       expect(await read(pdfOf([page]))).toBe(page);
+    });
+
+    test("reads a page that is compressed twice", async () => {
+      const content = deflateSync(deflateSync("BT /F 4 Tf 9 9 Td <4e8c> Tj ET"));
+      const stream = pdfStream("/Filter[/FlateDecode/FlateDecode]", content);
+      expect(await read(pdfOfObjects(pdfObjects([""]).with(4, stream)))).toBe("二");
     });
 
     test.each([

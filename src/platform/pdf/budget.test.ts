@@ -35,6 +35,8 @@ test.each([
         pdfStream("/Filter/FlateDecode", deflateSync(Buffer.alloc(10 * 2 ** 20, " "))),
       ),
   ],
+  ["a line of a million characters", () => pdfOf(["字".repeat(1_000_000)])],
+  ["a string of millions of bytes", () => changedPdf("/Type0", `$&/X(${"a".repeat(5e6)})`)],
   ["a font with a billion widths", () => changedPdf("/CIDFontType0", "$&/W[0 1000000000 5]")],
   [
     "a font with millions of characters",

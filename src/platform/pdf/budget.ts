@@ -59,7 +59,9 @@ export class ReadBudget {
   }
 
   private endSlice(): void {
-    this.workMs += performance.now() - this.sliceStart;
+    const now = performance.now();
+    this.workMs += now - this.sliceStart;
+    this.sliceStart = now;
     if (this.workMs > MAX_WORK_MS) this.failure ??= new Error("The PDF takes too long to read.");
   }
 
