@@ -60,7 +60,7 @@ function pageFailure(status: number): WebSearchProviderError | undefined {
 
 function readHit(result: unknown): WebSearchHit | undefined {
   if (!isRecord(result) || typeof result.title !== "string") return undefined;
-  const url = httpUrl(trimmedText(result.url));
+  const url = readUrl(trimmedText(result.url));
   if (!url) return undefined;
   const { rerank_score: score, authority } = result;
   const snippet = trimmedText(result.snippet);
@@ -76,6 +76,12 @@ function readHit(result: unknown): WebSearchHit | undefined {
     ...(isFiniteNumber(score) && { score }),
     ...(isFiniteNumber(authority) && { authority }),
   };
+}
+
+/** A URL reaches the model uncut, so one that is too long to be read is dropped. */
+function readUrl(text: string): string | undefined {
+  const url = text.length <= fetchUrlMaxChars ? httpUrl(text) : undefined;
+  return url && url.length <= fetchUrlMaxChars ? url : undefined; // encoding makes it longer
 }
 
 /** A snippet may be cut inside a character, and half of one makes models refuse every later turn. */

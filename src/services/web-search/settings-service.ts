@@ -152,8 +152,9 @@ export class WebSearchSettingsService {
       for (const change of keyChanges) {
         const { providerId } = change;
         const previous = await keys.getApiKey(providerId).catch(() => undefined);
-        await keys.setApiKey(providerId, change.action === "set" ? change.apiKey : null);
+        // Noted first, since a write that fails may still have changed the entry.
         if (previous !== undefined) undoSteps.unshift(() => keys.setApiKey(providerId, previous));
+        await keys.setApiKey(providerId, change.action === "set" ? change.apiKey : null);
       }
       return await this.viewOf(await settings.save(next));
     } catch (failure) {

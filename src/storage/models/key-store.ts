@@ -1,5 +1,5 @@
-import { QuillmereError } from "@/domain/core/app-error";
 import type { SecretStore } from "@/platform/platform";
+import { ApiKeyStore, failWith } from "@/storage/api-keys/key-store";
 
 export const MODEL_API_KEY_SECURE_STORE_PREFIX = "quillmere.model-api-key.v1.";
 /** The one key of the oldest settings format. */
@@ -9,31 +9,14 @@ export function apiKeySecureStoreKey(configId: string): string {
   return MODEL_API_KEY_SECURE_STORE_PREFIX + configId;
 }
 
-/**
- * The API keys of the models, by the id of their configuration. Its errors never carry the device's
- * own as their cause, since that might quote the key.
- */
-export class SecureKeyStore {
-  constructor(private readonly secrets: SecretStore) {}
-
-  getApiKey(configId: string): Promise<string | null> {
-    return this.secrets
-      .get(apiKeySecureStoreKey(configId))
-      .catch(failWith("无法读取系统安全区中的 API Key。"));
-  }
-
-  /** An empty key deletes the entry. */
-  setApiKey(configId: string, key: string): Promise<void> {
-    if (key === "") return this.deleteApiKey(configId);
-    return this.secrets
-      .set(apiKeySecureStoreKey(configId), key)
-      .catch(failWith("无法将 API Key 保存到系统安全区。"));
-  }
-
-  deleteApiKey(configId: string): Promise<void> {
-    return this.secrets
-      .delete(apiKeySecureStoreKey(configId))
-      .catch(failWith("无法从系统安全区删除 API Key。"));
+/** The API keys of the models, by the id of their configuration. */
+export class SecureKeyStore extends ApiKeyStore<string> {
+  constructor(secrets: SecretStore) {
+    super(secrets, apiKeySecureStoreKey, {
+      get: "无法读取系统安全区中的 API Key。",
+      set: "无法将 API Key 保存到系统安全区。",
+      delete: "无法从系统安全区删除 API Key。",
+    });
   }
 
   /** Returns whether the configuration has a key now. The old entry goes only once its copy is sound. */
@@ -51,10 +34,4 @@ export class SecureKeyStore {
     await this.secrets.delete(API_KEY_SECURE_STORE_KEY).catch(fail);
     return true;
   }
-}
-
-export function failWith(message: string): () => never {
-  return () => {
-    throw new QuillmereError("storage", message);
-  };
 }

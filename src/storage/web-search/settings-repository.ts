@@ -35,8 +35,11 @@ export class FileWebSearchSettingsRepository {
 
   save(settings: WebSearchSettings): Promise<WebSearchSettings> {
     return this.withLock(async () => {
-      requireSettings(await this.readFile());
-      return this.writeFile(settings);
+      const previous = requireSettings(await this.readFile());
+      return this.writeFile(settings).catch(async (failure) => {
+        await this.restore(previous).catch(() => {}); // the first failure is reported
+        throw failure;
+      });
     });
   }
 
@@ -53,6 +56,14 @@ export class FileWebSearchSettingsRepository {
 
   private withLock<T>(task: () => Promise<T>): Promise<T> {
     return this.queue.enqueue("__web_search_settings__", task);
+  }
+
+  /** A write can fail after it has replaced the file, while its caller puts the old key back. */
+  private async restore(previous: WebSearchSettings): Promise<void> {
+    const current = await this.readFile();
+    const isUnchanged =
+      current.status === "ready" && JSON.stringify(current.settings) === JSON.stringify(previous);
+    if (!isUnchanged) await this.writeFile(previous);
   }
 
   private async readFile(): Promise<WebSearchSettingsReadResult> {
