@@ -4,7 +4,7 @@ import { catalogDomainSchema } from "@/domain/catalog/kinds";
 import { appErrorSchema } from "@/domain/core/app-error";
 import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { workspaceTypeSchema } from "@/domain/core/workspace-records";
 import { promptAttachmentsSchema } from "./attachments";
 import { chatContextCompactionsSchema } from "./context-compaction";
@@ -48,7 +48,7 @@ export const legacyChatMessageSchema = v.strictObject({
  * One chat message. Validation is memoized, since a message holds thousands of events and its
  * conversation is saved every few seconds.
  */
-export const chatMessageSchema = remembering(
+export const chatMessageSchema = memoizedSchema(
   v.strictObject({
     ...legacyChatMessageSchema.entries,
     attachments: v.exactOptional(promptAttachmentsSchema),

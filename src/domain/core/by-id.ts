@@ -1,10 +1,10 @@
-import { oncePer } from "./once-per";
+import { memoizeWeakly } from "./memoize-weakly";
 
 interface Identified {
   readonly id: string;
 }
 
-const tableOf = oncePer((records: readonly Identified[]) => {
+const tableOf = memoizeWeakly((records: readonly Identified[]) => {
   const table = new Map<string, Identified>();
   for (const record of records) table.set(record.id, record);
   return table;

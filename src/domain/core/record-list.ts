@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { remembering } from "./shortcut";
+import { memoizedSchema } from "./schema-fast-path";
 
 /**
  * A long list of immutable records. Parsing an edited list validates only its new records; the
@@ -9,5 +9,5 @@ export function recordListSchema<const S extends v.GenericSchema<unknown, object
   recordSchema: S,
   maxLength: number,
 ) {
-  return remembering(v.pipe(v.array(remembering(recordSchema)), v.maxLength(maxLength)));
+  return memoizedSchema(v.pipe(v.array(memoizedSchema(recordSchema)), v.maxLength(maxLength)));
 }

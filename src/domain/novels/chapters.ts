@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { seenBefore } from "@/domain/core/distinct";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
 import {
@@ -72,7 +72,7 @@ export const LongChapterFileIndexEntrySchema = v.pipe(
 );
 
 /** Where each chapter's files stand in the list; the first place, should a chapter have two. */
-export const placesOfChapterFiles = oncePer(
+export const placesOfChapterFiles = memoizeWeakly(
   (chapters: readonly LongChapterFiles[]): ReadonlyMap<string, number> => {
     const places = new Map<string, number>();
     chapters.forEach(({ chapterCardId }, place) => {

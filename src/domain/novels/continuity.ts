@@ -2,7 +2,7 @@ import * as v from "valibot";
 import { seenBefore, validateUniqueValues } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import {
   LongChapterCardIdSchema,
   LongContinuityFactIdSchema,
@@ -229,7 +229,7 @@ const projectionSchema = v.pipe(
  * What the ledger knows after the commit `throughCommitId`. Validation is memoized: there may be
  * tens of thousands of facts, and few edits touch them.
  */
-export const LongContinuityProjectionSchema = remembering(projectionSchema);
+export const LongContinuityProjectionSchema = memoizedSchema(projectionSchema);
 export type LongContinuityProjection = RecordOf<typeof LongContinuityProjectionSchema>;
 
 export const EMPTY_LONG_CONTINUITY_PROJECTION = {

@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { chapterFilesOf, type LongChapterFiles, placesOfChapterFiles } from "./chapters";
 import { collectLongWorkspaceFileReferences } from "./file-references";
@@ -95,7 +95,7 @@ export function novelDocument(
   return document;
 }
 
-const foundDocuments = oncePer((_: LongWorkspaceIndex) => new Map<string, NovelDocument>());
+const foundDocuments = memoizeWeakly((_: LongWorkspaceIndex) => new Map<string, NovelDocument>());
 
 /** The id of a chapter's file is "file_", the chapter's id, a colon and a role. */
 function chapterDocument(
@@ -113,7 +113,7 @@ function chapterDocument(
   return undefined;
 }
 
-const documentsBesideChapters = oncePer((index: LongWorkspaceIndex) => {
+const documentsBesideChapters = memoizeWeakly((index: LongWorkspaceIndex) => {
   const files = collectLongWorkspaceFileReferences({ ...index, chapters: [] });
   return new Map<string, NovelDocument>(files.map((file) => [file.id, { file }]));
 });

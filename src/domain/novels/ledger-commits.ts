@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { areDistinct, seenBefore, validateUniqueValues } from "@/domain/core/distinct";
 import { digestSchema } from "@/domain/core/field-schemas";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { recordListSchema } from "@/domain/core/record-list";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from "./continuity";
@@ -126,7 +126,7 @@ export function longLedgerCommitContainsChapter(
 }
 
 /** The commit of each recorded chapter; the first one if two claim it. */
-export const commitsByChapter = oncePer(
+export const commitsByChapter = memoizeWeakly(
   (commits: readonly LongLedgerCommit[]): ReadonlyMap<string, LongLedgerCommit> => {
     const covering = new Map<string, LongLedgerCommit>();
     for (const commit of commits) {

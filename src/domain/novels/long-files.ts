@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { trimmedTextSchema, UTC_TIME, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { parse } from "@/domain/core/schema";
-import { withShortcut } from "@/domain/core/shortcut";
+import { withFastPath } from "@/domain/core/schema-fast-path";
 import { isLongIdOf, LongFileIdSchema } from "./long-ids";
 
 export const LONG_WORKSPACE_SCHEMA_VERSION = 1;
@@ -66,7 +66,7 @@ function referenceTo(extension: string) {
       v.endsWith(extension, `This long-form file must use a ${extension} path.`),
     ),
   });
-  return withShortcut(schema, (value) => (isSoundReference(value, extension) ? value : undefined));
+  return withFastPath(schema, (value) => (isSoundReference(value, extension) ? value : undefined));
 }
 
 /** A fast path that copies nothing, since a long novel has tens of thousands of references. */

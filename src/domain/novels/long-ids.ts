@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { withShortcut } from "@/domain/core/shortcut";
+import { withFastPath } from "@/domain/core/schema-fast-path";
 import { EXTENDED_ID, ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
 
 /** An opaque id; only the prefix before the first underscore says something. */
@@ -16,7 +16,7 @@ function kindId(prefix: string) {
     LongStableIdSchema,
     v.check((id) => id.startsWith(`${prefix}_`), `Expected a stable ${prefix}_ id.`),
   );
-  return withShortcut(schema, (id) => (isLongIdOf(prefix, id) ? id : undefined));
+  return withFastPath(schema, (id) => (isLongIdOf(prefix, id) ? id : undefined));
 }
 
 export function isLongIdOf(prefix: string, id: unknown): id is string {

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { recordListSchema } from "@/domain/core/record-list";
 import type { RecordOf } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { LongChapterFileIndexEntrySchema } from "./chapters";
 import {
   DEFAULT_LONG_CHARACTER_TYPES,
@@ -49,14 +49,14 @@ export const LongWorkspaceIndexSnapshotObjectSchema = v.strictObject({
   schemaVersion: LongWorkspaceSchemaVersionSchema,
   bookId: LongBookIdSchema,
   updatedAt: LongTimestampSchema,
-  bookLine: remembering(LongMarkdownFileReferenceSchema),
+  bookLine: memoizedSchema(LongMarkdownFileReferenceSchema),
   writeReceipts: v.exactOptional(recordListSchema(LongMarkdownFileReferenceSchema, 100_000)),
   featureSettings: v.exactOptional(
     LongWorkspaceFeatureSettingsSchema,
     DEFAULT_LONG_WORKSPACE_FEATURE_SETTINGS,
   ),
   worldbuilding: recordListSchema(LongWorldbuildingCategorySchema, 10_000),
-  characterOverview: v.exactOptional(remembering(LongMarkdownFileReferenceSchema)),
+  characterOverview: v.exactOptional(memoizedSchema(LongMarkdownFileReferenceSchema)),
   characterTypes: v.exactOptional(recordListSchema(LongCharacterTypeSchema, 10_000), () => [
     ...DEFAULT_LONG_CHARACTER_TYPES,
   ]),

@@ -1,7 +1,7 @@
 import { byId } from "@/domain/core/by-id";
 import { grouped } from "@/domain/core/grouped";
 import { inOrder } from "@/domain/core/in-order";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import {
   documentNodeId,
   groupNodeId,
@@ -33,7 +33,7 @@ export function projectLongWorkspaceTree(
 }
 
 /** Cached by the identity of the index, since the tree has thousands of nodes. */
-const sectionsOf = oncePer((index: LongWorkspaceIndex): readonly WorkspaceTreeNode[] => {
+const sectionsOf = memoizeWeakly((index: LongWorkspaceIndex): readonly WorkspaceTreeNode[] => {
   const sections = new TreeSections(index);
   return [
     sections.worldbuilding(),

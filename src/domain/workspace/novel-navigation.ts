@@ -7,7 +7,7 @@ import {
 } from "@/domain/core/field-schemas";
 import { inOrder } from "@/domain/core/in-order";
 import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { LongCharacterTypeIdSchema } from "@/domain/novels/characters";
 import { LongChapterBodyStatusSchema } from "@/domain/novels/long-files";
@@ -17,7 +17,7 @@ const countSchema = wholeNumberSchema(0);
 const orderSchema = wholeNumberSchema(1);
 
 /** What the drawer shows of a novel without reading its index. */
-export const longBookNavigationSummarySchema = remembering(
+export const longBookNavigationSummarySchema = memoizedSchema(
   v.pipe(
     v.strictObject({
       schemaVersion: v.literal(1),

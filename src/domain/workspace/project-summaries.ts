@@ -5,9 +5,9 @@ import {
   workspaceTimestampSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { parse, type RecordOf, rules } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import {
   assertSafeWorkspaceRelativePath,
@@ -59,7 +59,7 @@ export const catalogProjectSummarySchema = v.pipe(
 export type CatalogProjectSummary = RecordOf<typeof catalogProjectSummarySchema>;
 
 /** A novel in the registry, with what the drawer needs of its index. */
-export const longProjectSummarySchema = remembering(
+export const longProjectSummarySchema = memoizedSchema(
   v.pipe(
     v.strictObject({
       ...summaryFields,
@@ -111,7 +111,7 @@ export function createLongProjectSummary(
 /**
  * Memoized by the identity of the novel's records, since both the registry and the drawer need it.
  */
-const summarizeLongWorkspace = oncePer((index: LongWorkspaceIndex) => ({
+const summarizeLongWorkspace = memoizeWeakly((index: LongWorkspaceIndex) => ({
   documentCount: countLongWorkspaceDocuments(index),
   navigation: createLongBookNavigationSummary(index),
 }));
@@ -126,7 +126,7 @@ export function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
   return others.length + countChapterFiles(index.chapters).count;
 }
 
-const countChapterFiles = oncePer((chapters: LongWorkspaceIndex["chapters"]) => ({
+const countChapterFiles = memoizeWeakly((chapters: LongWorkspaceIndex["chapters"]) => ({
   count: chapters.reduce((count, files) => count + chapterFilesOf(files).length, 0),
 }));
 

@@ -6,14 +6,14 @@ import {
 import { areDistinct } from "@/domain/core/distinct";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { catalogProjectSummarySchema, longProjectSummarySchema } from "./project-summaries";
 
 const MAX_PROJECTS = 10_000;
 const MAX_LIBRARY_PROJECTS = 20_000;
 
 /** The short stories and scripts of the workspace, and its libraries. */
-export const catalogRegistrySchema = remembering(
+export const catalogRegistrySchema = memoizedSchema(
   v.pipe(
     v.unknown(),
     v.transform(migrateCatalogRegistryLibraries),
@@ -56,7 +56,7 @@ export function migrateCatalogRegistryLibraries(stored: unknown): unknown {
   };
 }
 
-export const longProjectRegistrySchema = remembering(
+export const longProjectRegistrySchema = memoizedSchema(
   v.pipe(
     v.strictObject({
       schemaVersion: v.literal(1),

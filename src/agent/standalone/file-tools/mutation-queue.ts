@@ -1,9 +1,9 @@
 import type { FileSystem } from "@/agent/standalone/environment/file-system";
 import { KeyedLock } from "@/agent/standalone/keyed-lock";
 import { getOrThrow } from "@/agent/standalone/results/result";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 
-const locksOf = oncePer((_env: FileSystem) => ({
+const locksOf = memoizeWeakly((_env: FileSystem) => ({
   registrations: new KeyedLock(),
   files: new KeyedLock(),
 }));

@@ -1,6 +1,6 @@
 import type { FileSystem } from "@/agent/standalone/environment/file-system";
 import { KeyedLock } from "@/agent/standalone/keyed-lock";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { SessionHeader, SessionMetadata } from "./codec";
 import type { SessionMutation } from "./entries";
 import { fileResult, sessionNotFound } from "./errors";
@@ -19,7 +19,7 @@ import { type Change, copy, SessionStorage } from "./storage";
  * storages would repeat a `seq`, and a load would take a line that is being written for a torn one.
  * Both are keyed by absolute path; a storage is collected with its last session.
  */
-const openFilesOf = oncePer((_fs: FileSystem) => ({
+const openFilesOf = memoizeWeakly((_fs: FileSystem) => ({
   locks: new KeyedLock(),
   storages: new Map<string, WeakRef<JsonlSessionStorage>>(),
 }));

@@ -748,7 +748,7 @@ describe("the index of a novel", () => {
     ["whatever record is gone, doubled or mistaken for another", withMixedUpRecords],
   ])("is judged alike with and without short cuts, %s", async (_, damages) => {
     const novel = smallNovel();
-    const longRoad = await schemaWithoutShortcuts();
+    const longRoad = await schemaWithoutFastPaths();
 
     for (const [place, damaged] of damages(novel)) {
       parseLongWorkspaceIndex({ ...novel }); // each is an edit of what has just passed
@@ -804,11 +804,11 @@ const ODD_VALUES = [
 ];
 
 /** The same schema, loaded with all fast paths and memos switched off. */
-async function schemaWithoutShortcuts() {
+async function schemaWithoutFastPaths() {
   vi.resetModules();
-  vi.doMock("@/domain/core/shortcut", () => ({
-    withShortcut: (schema: unknown) => schema,
-    remembering: (schema: unknown) => schema,
+  vi.doMock("@/domain/core/schema-fast-path", () => ({
+    withFastPath: (schema: unknown) => schema,
+    memoizedSchema: (schema: unknown) => schema,
   }));
   vi.doMock("./passing-once", async (importOriginal) => ({
     ...(await importOriginal<typeof import("./memoized-rule")>()),

@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { parse, type ReportIssue, rules, type Schema } from "@/domain/core/schema";
-import { remembering } from "@/domain/core/shortcut";
+import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import {
   type FileLists,
   fileListsOf,
@@ -22,7 +22,7 @@ import { validateIndexProjection } from "./projection-rules";
 export { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
 
 /** Validates every index that is read or written. */
-export const LongWorkspaceIndexSnapshotSchema: Schema<LongWorkspaceIndex> = remembering(
+export const LongWorkspaceIndexSnapshotSchema: Schema<LongWorkspaceIndex> = memoizedSchema(
   v.pipe(
     LongWorkspaceIndexSnapshotObjectSchema,
     rules((index, addIssue, recordsAreSound) =>

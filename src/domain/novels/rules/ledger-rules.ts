@@ -1,5 +1,5 @@
 import { byId } from "@/domain/core/by-id";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { ReportIssue } from "@/domain/core/schema";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
@@ -200,7 +200,7 @@ function decides(commits: Commits, commit: LongLedgerCommit, id: string): boolea
   );
 }
 
-const commitsByDecision = oncePer((commits: Commits) => {
+const commitsByDecision = memoizeWeakly((commits: Commits) => {
   const deciding = new Map<string, LongLedgerCommit>();
   for (const commit of commits) {
     for (const id of commit.placementIds) deciding.set(id, commit);

@@ -1,4 +1,4 @@
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { IssuePath } from "@/domain/core/schema";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 
@@ -9,7 +9,7 @@ interface PlacedBeat {
 }
 
 /** The beats of all threads by id; the first one if two share an id. */
-export const beatsById = oncePer(
+export const beatsById = memoizeWeakly(
   (threads: readonly LongForeshadowing[]): ReadonlyMap<string, PlacedBeat> => {
     const beats = new Map<string, PlacedBeat>();
     threads.forEach((thread, t) => {

@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import {
   parse,
   type RecordOf,
@@ -120,7 +120,7 @@ export interface LongProposalIndexViews {
 }
 
 /** The two fragments of a batch in the shape of whole indexes. Memoized by the batch's identity. */
-export const longProposalIndexViews = oncePer(
+export const longProposalIndexViews = memoizeWeakly(
   (batch: DurableLongOperationBatch): LongProposalIndexViews => ({
     base: longIndexFragmentView(batch.baseIndexFragment),
     result: longIndexFragmentView(batch.resultIndexFragment),

@@ -1,5 +1,5 @@
 import { agentLineDiff } from "@/domain/core/line-diff";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import {
   type ChangeTone,
   type ConversationApproval,
@@ -76,7 +76,7 @@ function reviewState(
  * Memoized by the preview's identity: the summary is built again whenever a decision starts or ends
  * and whenever its row scrolls into view, and one diff may fill a table of 250,000 cells.
  */
-const lineCounts = oncePer(({ before, after }: TextChange): LineCounts => {
+const lineCounts = memoizeWeakly(({ before, after }: TextChange): LineCounts => {
   const { additions, deletions } = agentLineDiff(before, after);
   return { additions, deletions };
 });

@@ -1,5 +1,5 @@
 import { isWebToolName } from "@/domain/agent/tool-names";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { EventOf, ProcessEvent } from "./events";
 import { toolDetailLine } from "./one-line";
 import { processToolLabel, type ToolKind, toolKind } from "./tool-labels";
@@ -52,12 +52,12 @@ export function runningTool(id: string, toolName: string, inputSummary = ""): Pr
 
 // Memoized by the events' identity: a streaming reply asks twenty times a second, and would
 // otherwise scan up to 7,000 characters of every earlier call and render its row again.
-const startedTool = oncePer((start: EventOf<"tool-start">) =>
+const startedTool = memoizeWeakly((start: EventOf<"tool-start">) =>
   runningTool(start.toolCallId, start.toolName, start.inputSummary),
 );
 
-const endedTool = oncePer((tool: ProcessTool) =>
-  oncePer(
+const endedTool = memoizeWeakly((tool: ProcessTool) =>
+  memoizeWeakly(
     ({ toolName, status, resultSummary }: EventOf<"tool-end">): ProcessTool => ({
       ...tool,
       status,

@@ -1,4 +1,4 @@
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { longChapterBindingImpact } from "@/domain/proposals/batches/chapter-change-impact";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import type {
@@ -53,7 +53,7 @@ export function createAgentProposalCardModel(
 }
 
 /** Memoized by the record's identity, so that its previews, and their line counts, are made once. */
-const describeProposal = oncePer(
+const describeProposal = memoizeWeakly(
   (proposal: AgentProposal): Omit<AgentProposalCardModel, "projectLabel"> => {
     const { impactPreview: impact, documentWrites, statusMessage } = proposal;
     const [firstTarget] = impact.affectedTargets;

@@ -1,6 +1,6 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { byId } from "@/domain/core/by-id";
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { LONG_FORESHADOWING_BEAT_TYPE_LABELS } from "@/domain/novels/foreshadowing";
 import { longObjects } from "@/domain/novels/index-records/objects";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
@@ -71,7 +71,7 @@ export function readableWarning(proposal: AgentProposal, warning: string): strin
 }
 
 /** By id, as they are after the change. Memoized by the record: a delete may name thousands. */
-const objectNames = oncePer(
+const objectNames = memoizeWeakly(
   ({ longOperationBatch: batch }: AgentProposal): ReadonlyMap<string | undefined, string> => {
     if (!batch) return new Map();
     const { base, result } = longProposalIndexViews(batch);

@@ -1,4 +1,4 @@
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { workspaceTypeLabels } from "@/ui/workspace/projects/type-labels";
@@ -96,7 +96,7 @@ const isText = (selection: Selection) => (node: TextNode) =>
   node.document.documentId === selection?.documentId;
 
 /** The nodes of a work that open a document, from top to bottom. */
-const textsOf = oncePer((work: WorkspaceTreeNode): readonly TextNode[] => {
+const textsOf = memoizeWeakly((work: WorkspaceTreeNode): readonly TextNode[] => {
   const texts: TextNode[] = [];
   const collect = (node: WorkspaceTreeNode) => {
     if (opensDocument(node)) texts.push(node);
@@ -110,7 +110,7 @@ function opensDocument(node: WorkspaceTreeNode): node is TextNode {
   return node.document !== undefined;
 }
 
-const stageOptionsOf = oncePer((work: WorkspaceTreeNode): readonly StageOption[] => {
+const stageOptionsOf = memoizeWeakly((work: WorkspaceTreeNode): readonly StageOption[] => {
   const options: StageOption[] = [];
   const collect = (node: WorkspaceTreeNode, path: string) => {
     const { document, readOnly = false, nodeType, label } = node;

@@ -1,4 +1,4 @@
-import { oncePer } from "@/domain/core/once-per";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 
 /** A group or document of a work, as the pickers offer it. */
@@ -15,7 +15,7 @@ export interface StageNode {
 }
 
 /** A work's tree for the pickers, memoized per work node. */
-export const projectConversationStageTree = oncePer(
+export const projectConversationStageTree = memoizeWeakly(
   (work: WorkspaceTreeNode): readonly StageNode[] => new WorkNode(work).children,
 );
 

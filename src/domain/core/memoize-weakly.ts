@@ -1,5 +1,5 @@
 /** Memoizes a function by the identity of its argument. An entry is collected with its key. */
-export function oncePer<Source extends object, T extends object>(
+export function memoizeWeakly<Source extends object, T extends object>(
   make: (source: Source) => T,
 ): (source: Source) => T {
   const made = new WeakMap<Source, T>();

@@ -4,7 +4,7 @@ import type * as v from "valibot";
  * Adds a fast path to a schema: a value that `recognise` returns is accepted as it is. Otherwise
  * the schema runs, so all issues still come from it.
  */
-export function withShortcut<S extends v.GenericSchema>(
+export function withFastPath<S extends v.GenericSchema>(
   schema: S,
   recognise: (value: unknown) => v.InferOutput<S> | undefined,
 ): S {
@@ -21,11 +21,11 @@ export function withShortcut<S extends v.GenericSchema>(
  * Memoizes a schema by identity: a record that it has returned before passes unchecked, as the same
  * object. This relies on records being immutable.
  */
-export function remembering<S extends v.GenericSchema<unknown, object>>(schema: S): S {
+export function memoizedSchema<S extends v.GenericSchema<unknown, object>>(schema: S): S {
   const passed = new WeakSet<object>();
   const hasPassed = (value: unknown): value is v.InferOutput<S> =>
     typeof value === "object" && value !== null && passed.has(value);
-  return withShortcut(
+  return withFastPath(
     {
       ...schema,
       "~run"(dataset, config) {
