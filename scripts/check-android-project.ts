@@ -1,5 +1,5 @@
 // Generates the Android project in a temporary folder and checks its permissions, its backup rules
-// and that it links our own native module.
+// and that it links our own native modules.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
@@ -25,9 +25,10 @@ try {
   prebuild();
   const linked = linkedProjects();
   checkPermissions(linked);
-  checkBackgroundService(linked);
+  checkBackgroundService(linkedModule(linked, "agent-execution", "QuillmereAgentExecution"));
+  linkedModule(linked, "jpeg-writer", "QuillmereJpegWriter");
   checkBackupRules();
-  console.log("The Android project has the expected permissions, service and backup rules.");
+  console.log("The Android project has the expected permissions, modules and backup rules.");
 } finally {
   fs.rmSync(project, { recursive: true });
 }
@@ -75,17 +76,30 @@ function checkPermissions(linked: readonly LinkedProject[]): void {
   assert.deepEqual([...asked].sort(), NEEDED_PERMISSIONS);
 }
 
-function checkBackgroundService(linked: readonly LinkedProject[]): void {
-  const ours = linked.find(({ name }) => name === "agent-execution");
-  assert.ok(ours, "modules/agent-execution is not linked.");
-  const source = (path: string) => fs.readFileSync(join(ours.sourceDir, "src/main", path), "utf8");
-  const kotlinOf = (className = "") => source(`java/${className.replaceAll(".", "/")}.kt`);
-  assert.match(kotlinOf(ours.modules[0]?.classifier), /Name\("QuillmereAgentExecution"\)/);
+/** Finds a module of ours, and checks that its class has the name that the script asks for. */
+function linkedModule(linked: readonly LinkedProject[], folder: string, nativeName: string) {
+  const ours = linked.find(({ name }) => name === folder);
+  assert.ok(ours, `modules/${folder} is not linked.`);
+  assert.match(
+    kotlinOf(ours, ours.modules[0]?.classifier),
+    new RegExp(`Name\\("${nativeName}"\\)`),
+  );
+  return ours;
+}
 
-  const [service = ""] = /<service[^>]*>/.exec(source("AndroidManifest.xml")) ?? [];
+function checkBackgroundService(ours: LinkedProject): void {
+  const [service = ""] = /<service[^>]*>/.exec(sourceOf(ours, "AndroidManifest.xml")) ?? [];
   assert.match(service, /android:exported="false"/);
   assert.match(service, /android:foregroundServiceType="dataSync"/);
-  assert.match(kotlinOf(/android:name="([^"]+)"/.exec(service)?.[1]), /: Service\(\)/);
+  assert.match(kotlinOf(ours, /android:name="([^"]+)"/.exec(service)?.[1]), /: Service\(\)/);
+}
+
+function kotlinOf(ours: LinkedProject, className = ""): string {
+  return sourceOf(ours, `java/${className.replaceAll(".", "/")}.kt`);
+}
+
+function sourceOf({ sourceDir }: LinkedProject, path: string): string {
+  return fs.readFileSync(join(sourceDir, "src/main", path), "utf8");
 }
 
 function checkBackupRules(): void {

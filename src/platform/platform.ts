@@ -104,24 +104,19 @@ export interface PickedImage {
   /** In pixels, of the picture turned upright; below 1 when it can't be measured. */
   readonly width: number;
   readonly height: number;
-  /**
-   * The picture upright, resized and without its metadata, as a JPEG on white. A phone can't draw
-   * that background: there a transparent picture stays a PNG, unless that exceeds `maxBytes`.
-   */
+  /** The picture upright, resized and without its metadata, as a JPEG on white. */
   encode(encoding: ImageEncoding): Promise<EncodedImage>;
 }
 
 export interface ImageEncoding {
   readonly width: number;
   readonly height: number;
-  /** Of a JPEG, from 0 to 1. */
+  /** From 0 to 1. */
   readonly quality: number;
-  /** Only decides between the formats: a JPEG may be larger. */
-  readonly maxBytes: number;
 }
 
+/** A JPEG. */
 export interface EncodedImage {
-  readonly mediaType: "image/jpeg" | "image/png";
   readonly width: number;
   readonly height: number;
   readonly bytes: Uint8Array<ArrayBuffer>;

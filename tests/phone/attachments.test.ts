@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { expect, jest, test } from "@jest/globals";
+import type { JpegWriter } from "@/platform/phone/pickers";
 import type { Platform } from "@/platform/platform";
 import { docxOf, paragraph } from "../support/documents";
 import { startModelServer } from "../support/model-server";
@@ -35,7 +36,7 @@ test("a photo and a DOCX reach the model and outlive a restart, and a damaged ph
     await app.wait(3000);
 
     const sent = JSON.stringify(server.requests.at(-1)?.body?.messages.at(-1));
-    const jpeg = Buffer.alloc(2048, "jpeg 2048x1536 ").toString("base64");
+    const jpeg = Buffer.alloc(2048, "2048x1536 on white at 85 ").toString("base64");
     expect(sent).toContain(`data:image/jpeg;base64,${jpeg}`);
     expect(sent).toContain("林晚怕水。");
     expect(sent).not.toContain("不要了");
@@ -66,16 +67,13 @@ test("a photo and a DOCX reach the model and outlive a restart, and a damaged ph
   }
 });
 
-test.each([
-  ["a transparent picture stays a PNG", { hasAlpha: true }, "image/png"],
-  ["an opaque PNG becomes a JPEG", { hasAlpha: false }, "image/jpeg"],
-  ["a PNG that is too large becomes a JPEG", { hasAlpha: true, pngBytes: 5001 }, "image/jpeg"],
-])("%s", async (_, traits, mediaType) => {
+test("a picture whose JPEG cannot be written leaves nothing behind", async () => {
   jest.resetModules();
   const { pickers }: Platform = require("@/platform/device-platform").devicePlatform();
-  chooseNext({ "图.png": { mimeType: "image/png", width: 80, height: 60, ...traits } });
+  const writer = globalThis.expo.modules.QuillmereJpegWriter as unknown as JpegWriter;
+  jest.spyOn(writer, "saveOnWhite").mockRejectedValueOnce(new Error("ENOSPC"));
+  chooseNext({ "图.png": { mimeType: "image/png", width: 80, height: 60 } });
   const [picked] = await pickers.pickImages(8);
-  const encoded = await picked?.encode({ width: 40, height: 30, quality: 0.85, maxBytes: 5000 });
-  expect(encoded).toMatchObject({ mediaType, width: 40, height: 30 });
+  await expect(picked?.encode({ width: 40, height: 30, quality: 0.85 })).rejects.toThrow("ENOSPC");
   expect(leftovers()).toEqual([]);
 });

@@ -17,7 +17,7 @@ module.exports = {
   rootDir: "../..",
   roots: ["<rootDir>/src", "<rootDir>/tests/phone"],
   testMatch: ["<rootDir>/tests/phone/**/*.test.{ts,tsx}"],
-  testTimeout: 180_000, // the first start compiles the whole app
+  testTimeout: 180_000, // each start of the app loads all its modules anew
   // The app's own code goes through the React Compiler, as it does in a build.
   transform: {
     "/node_modules/.+\\.(mjs|[jt]sx?)$": babel(false),

@@ -3,12 +3,12 @@ import { fileURLToPath } from "node:url";
 import { describe, expect, jest, test } from "@jest/globals";
 import type { Platform } from "@/platform/platform";
 import { testBinaryFiles, testDeviceFiles, testDigests } from "../support/device-contract";
-import { emptyPhoneForEachTest } from "./support/phone";
+import { emptyStorageForEachTest } from "./support/phone";
 
 const mockFetch = jest.fn<(url: string, init: object) => Promise<unknown>>();
 jest.mock("expo/fetch", () => ({ fetch: mockFetch }));
 
-emptyPhoneForEachTest();
+emptyStorageForEachTest();
 
 /** Loaded anew, since the file library reads the documents folder when it loads. */
 function startPlatform(): Platform {

@@ -71,7 +71,7 @@ async function encodeOnWhite(
   context.imageSmoothingQuality = "high";
   context.drawImage(image, 0, 0, width, height);
   const jpeg = await canvas.convertToBlob({ type: "image/jpeg", quality });
-  return { mediaType: "image/jpeg", width, height, bytes: await bytesOf(jpeg) };
+  return { width, height, bytes: await bytesOf(jpeg) };
 }
 
 async function bytesOf(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {

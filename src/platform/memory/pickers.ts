@@ -29,7 +29,6 @@ export function memoryImage(name: string | null, width: number, height: number):
     width,
     height,
     encode: async (asked) => ({
-      mediaType: "image/jpeg",
       width: asked.width,
       height: asked.height,
       bytes: new TextEncoder().encode(`${name} ${asked.width}x${asked.height}`),

@@ -1,8 +1,15 @@
+import { requireOptionalNativeModule } from "expo";
 import { getDocumentAsync } from "expo-document-picker";
 import { File } from "expo-file-system";
 import { ImageManipulator, type ImageRef, SaveFormat } from "expo-image-manipulator";
-import { type ImagePickerAsset, launchImageLibraryAsync } from "expo-image-picker";
+import { launchImageLibraryAsync } from "expo-image-picker";
 import type { EncodedImage, ImageEncoding, Pickers } from "@/platform/platform";
+
+/** The script's side of modules/jpeg-writer. */
+export interface JpegWriter {
+  /** Returns the URI of a new file in the cache folder. */
+  saveOnWhite(image: ImageRef, qualityPercent: number): Promise<string>;
+}
 
 /** The system's own pickers, which need no permission. Both hand over copies in the cache folder. */
 export const phonePickers: Pickers = {
@@ -33,46 +40,34 @@ export const phonePickers: Pickers = {
       size: asset.fileSize ?? null,
       width: asset.width,
       height: asset.height,
-      encode: (encoding) => encodeImage(asset, encoding),
+      encode: (encoding) => encodeImage(asset.uri, encoding),
     }));
   },
 };
 
 async function encodeImage(
-  { uri, mimeType }: ImagePickerAsset,
-  { width, height, quality, maxBytes }: ImageEncoding,
+  uri: string,
+  { width, height, quality }: ImageEncoding,
 ): Promise<EncodedImage> {
   const context = ImageManipulator.manipulate(uri);
   let image: ImageRef | undefined;
+  let jpeg: File | undefined;
   try {
     image = await context.resize({ width, height }).renderAsync();
-    // On Android the library cannot draw a background, and as JPEG transparency turns black.
-    if (!OPAQUE_MEDIA_TYPES.has(mimeType ?? "")) {
-      const png = await saveAs(image, SaveFormat.PNG, 1);
-      if (hasAlphaChannel(png.bytes) && png.bytes.length <= maxBytes) return png;
-    }
-    return await saveAs(image, SaveFormat.JPEG, quality);
+    jpeg = new File(await saveJpeg(image, quality));
+    return { width: image.width, height: image.height, bytes: await jpeg.bytes() };
   } finally {
+    if (jpeg) removeTemporary(jpeg);
     image?.release();
     context.release();
   }
 }
 
-/** What cameras write. */
-const OPAQUE_MEDIA_TYPES = new Set(["image/jpeg", "image/heic", "image/heif"]);
-
-async function saveAs(
-  image: ImageRef,
-  format: SaveFormat.JPEG | SaveFormat.PNG,
-  compress: number,
-): Promise<EncodedImage> {
-  const { uri, width, height } = await image.saveAsync({ format, compress });
-  const temporary = new File(uri);
-  try {
-    return { mediaType: `image/${format}`, width, height, bytes: await temporary.bytes() };
-  } finally {
-    removeTemporary(temporary);
-  }
+async function saveJpeg(image: ImageRef, quality: number): Promise<string> {
+  const writer = requireOptionalNativeModule<JpegWriter>("QuillmereJpegWriter");
+  if (writer) return writer.saveOnWhite(image, Math.round(quality * 100));
+  // Expo Go lacks our module: there, transparency turns black.
+  return (await image.saveAsync({ format: SaveFormat.JPEG, compress: quality })).uri;
 }
 
 function removeTemporary(file: File): void {
@@ -81,12 +76,4 @@ function removeTemporary(file: File): void {
   } catch {
     // It lies in the cache folder, which the system clears: no reason to fail the pick.
   }
-}
-
-const PNG_COLOUR_TYPE_OFFSET = 25;
-const PNG_ALPHA_BIT = 4;
-
-/** Android writes an alpha channel only for a bitmap that was decoded with one. */
-function hasAlphaChannel(png: Uint8Array): boolean {
-  return ((png[PNG_COLOUR_TYPE_OFFSET] ?? 0) & PNG_ALPHA_BIT) !== 0;
 }

@@ -27,14 +27,23 @@ export class AttachmentImageFiles {
   }
 
   async save(
-    { bytes, ...format }: EncodedImage,
+    { bytes, width, height }: EncodedImage,
     { id, name }: Pick<ImageAttachment, "id" | "name">,
   ): Promise<ImageAttachment> {
     if (bytes.length > IMAGE_ATTACHMENT_MAX_BYTES) {
       throw new QuillmereError("configuration", "处理后的图片超过 5 MB，请选择较小图片。");
     }
     const digest = await this.digestOf(bytes);
-    const image = { id, name, size: bytes.length, kind: "image", ...format, digest } as const;
+    const image: ImageAttachment = {
+      id,
+      name,
+      size: bytes.length,
+      kind: "image",
+      mediaType: "image/jpeg",
+      digest,
+      width,
+      height,
+    };
     const file = imageFile(image);
     // A damaged or unreadable file is replaced, so that adding the picture again repairs it.
     const isStored = await this.holds(file, image).catch(() => false);

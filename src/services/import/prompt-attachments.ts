@@ -1,7 +1,6 @@
 import {
   ATTACHMENT_MAX_ITEMS,
   type AttachmentPickKind,
-  IMAGE_ATTACHMENT_MAX_BYTES,
   IMAGE_MAX_PIXELS,
   type ImageAttachment,
   NAME_MAX_LENGTH,
@@ -64,11 +63,7 @@ export class PlatformPromptAttachments {
     const { pickers, random } = this.device;
     return attachEach(await pickers.pickImages(ATTACHMENT_MAX_ITEMS), async (original) => {
       assertUsable(original);
-      const encoded = await original.encode({
-        ...scaledSize(original),
-        quality: JPEG_QUALITY,
-        maxBytes: IMAGE_ATTACHMENT_MAX_BYTES,
-      });
+      const encoded = await original.encode({ ...scaledSize(original), quality: JPEG_QUALITY });
       const name = textStart(original.name || "图片", NAME_MAX_LENGTH);
       return this.images.save(encoded, { id: random.uuid(), name });
     });

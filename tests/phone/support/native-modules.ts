@@ -22,6 +22,10 @@ jest.mock("../../../node_modules/expo-image-manipulator/src/NativeImageManipulat
   __esModule: true,
   default: require("./native-pickers").imageManipulator,
 }));
+// Our own modules are looked up by name, in the registry that the preset has installed.
+Object.assign(globalThis.expo.modules, {
+  QuillmereJpegWriter: require("./native-pickers").jpegWriter,
+});
 
 const mockSecrets = new Map<string, string>();
 jest.mock("expo-secure-store/build/ExpoSecureStore", () => ({

@@ -1,18 +1,16 @@
-// The Kotlin halves of the two pickers and the image manipulator, over the phone's folder. State is
-// kept in files, since every start of the app loads this module anew.
+// The Kotlin halves of the two pickers, the image manipulator and modules/jpeg-writer, over the
+// phone's folder. State is kept in files, since every start of the app loads this module anew.
 import { randomUUID } from "node:crypto";
 import * as fs from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import type { JpegWriter } from "@/platform/phone/pickers";
 
 /** Stands in for an image file: there are no pixels here. */
 export interface Picture {
   readonly mimeType: string;
   readonly width: number;
   readonly height: number;
-  readonly hasAlpha?: boolean;
-  /** Its size when it is saved as PNG. */
-  readonly pngBytes?: number;
 }
 
 function folder(name: "chosen" | "saved" | "unreleased"): string {
@@ -30,7 +28,7 @@ export function chooseNext(files: Readonly<Record<string, Uint8Array | Picture>>
   }
 }
 
-/** The manipulator's files that were not deleted, and its objects that were not released. */
+/** The JPEGs that were not deleted, and the manipulator's objects that were not released. */
 export const leftovers = () => [folder("saved"), folder("unreleased")].flatMap(namesIn);
 
 const namesIn = (path: string) => fs.readdirSync(path);
@@ -61,10 +59,7 @@ export const imageManipulator = {
         picture = { ...picture, ...size };
         return context;
       },
-      renderAsync: async () => ({
-        ...sharedObject(),
-        saveAsync: async ({ format }: { format: string }) => save(picture, format),
-      }),
+      renderAsync: async () => ({ ...sharedObject(), ...picture }),
     };
     return context;
   },
@@ -76,10 +71,10 @@ function sharedObject() {
   return { release: () => fs.rmSync(mark) };
 }
 
-function save({ width, height, hasAlpha, pngBytes = 100 }: Picture, format: string) {
-  const bytes = Buffer.alloc(format === "png" ? pngBytes : 2048, `${format} ${width}x${height} `);
-  if (format === "png") bytes[25] = hasAlpha ? 6 : 2; // the colour type in a PNG's header
-  const path = join(folder("saved"), `${randomUUID()}.${format}`);
-  fs.writeFileSync(path, bytes);
-  return { uri: pathToFileURL(path).href, width, height };
-}
+export const jpegWriter: JpegWriter = {
+  async saveOnWhite({ width, height }, qualityPercent) {
+    const path = join(folder("saved"), `${randomUUID()}.jpg`);
+    fs.writeFileSync(path, Buffer.alloc(2048, `${width}x${height} on white at ${qualityPercent} `));
+    return pathToFileURL(path).href;
+  },
+};

@@ -1,15 +1,35 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, jest } from "@jest/globals";
+import { afterEach, beforeAll, beforeEach, expect, jest } from "@jest/globals";
 
 type Library = typeof import("expo-router/testing-library");
 type Role = "button" | "link" | "menuitem" | "radio" | "switch" | "tab";
 
 process.env.RNTL_SKIP_AUTO_CLEANUP = "true"; // the library is loaded anew with every start
 
-/** Gives each test an empty phone, and fails it for whatever React or a library complains of. */
+const COMPILE_TIMEOUT_MS = 15 * 60_000;
+
+/** For tests that start the app. */
 export function emptyPhoneForEachTest(): void {
+  beforeAll(compileApp, COMPILE_TIMEOUT_MS);
+  emptyStorageForEachTest();
+}
+
+/**
+ * Babel compiles a module when it is first loaded. With an empty cache the whole app takes over a
+ * minute, and several on a busy machine, which must not count against the first test's limit.
+ */
+async function compileApp(): Promise<void> {
+  jest.useFakeTimers(); // no timer that a module sets may fire
+  const routes = require("expo-router/testing-library").getMockContext("src/app");
+  for (const route of routes.keys()) routes(route);
+  jest.clearAllTimers();
+  jest.useRealTimers().resetModules();
+}
+
+/** Gives each test an empty folder, and fails it for whatever React or a library complains of. */
+export function emptyStorageForEachTest(): void {
   const complaints: unknown[] = [];
   beforeEach(() => {
     process.env.PHONE_DOCUMENTS = mkdtempSync(join(tmpdir(), "quillmere-phone-"));

@@ -6,7 +6,7 @@ import { IconButton } from "@/ui/kit/controls/icon-button";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
-import { AttachmentPreview, IMAGE_BACKGROUND } from "./preview";
+import { AttachmentPreview } from "./preview";
 import { useStoredImage } from "./use-stored-image";
 
 interface AttachmentChipProps {
@@ -96,7 +96,7 @@ const useStyles = themedStyles((colors) =>
     },
     pressed: { backgroundColor: colors.surfaceHover },
     icon: { ...THUMBNAIL, alignItems: "center", justifyContent: "center" },
-    thumbnail: { ...THUMBNAIL, borderRadius: radii.sm, backgroundColor: IMAGE_BACKGROUND },
+    thumbnail: { ...THUMBNAIL, borderRadius: radii.sm },
     texts: { flexShrink: 1, maxWidth: 160 },
     name: { ...typography.caption, color: colors.ink },
     detail: { ...typography.micro, color: colors.muted },

@@ -13,9 +13,6 @@ interface AttachmentPreviewProps {
   readonly onClose: () => void;
 }
 
-/** In both themes, or the black text of a transparent picture would vanish in the dark one. */
-export const IMAGE_BACKGROUND = "#FFFFFF";
-
 /** One attachment over the whole screen, open while mounted. */
 export function AttachmentPreview({ item, imageUri, onClose }: AttachmentPreviewProps) {
   const styles = useStyles();
@@ -53,7 +50,7 @@ function PreviewContent({ item, imageUri }: Omit<AttachmentPreviewProps, "onClos
       source={{ uri: imageUri }}
       aria-label={item.name}
       resizeMode="contain"
-      style={[styles.image, item.mediaType === "image/png" && styles.onWhite]}
+      style={styles.image}
     />
   );
 }
@@ -65,6 +62,5 @@ const useStyles = themedStyles((colors) =>
     name: { ...typography.heading, flex: 1, minWidth: 0, color: colors.ink },
     text: { ...typography.body, padding: spacing.lg, paddingTop: 0, color: colors.ink },
     image: { flex: 1 },
-    onWhite: { backgroundColor: IMAGE_BACKGROUND },
   }),
 );
