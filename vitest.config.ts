@@ -20,6 +20,8 @@ export default defineConfig({
           name: "browser",
           include: ["tests/e2e/**/*.test.ts"],
           globalSetup: "tests/support/browser-setup.ts",
+          maxWorkers: "50%", // each worker drives a Chromium with several processes
+          sequence: { groupOrder: 1 },
           testTimeout: 90_000,
           hookTimeout: 30_000,
           expect: { poll: { timeout: 10_000 } },

@@ -1,6 +1,7 @@
 import type { BrowserContext, Locator, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { composeApp } from "@/application/compose";
+import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { withAppFiles } from "../support/app-files";
@@ -143,11 +144,12 @@ describe("chapters", () => {
 
   /** A long press either starts a drag, which locks the drawer's scrolling, or shows a refusal. */
   const waitForLongPress = (page: Page) =>
-    page.waitForFunction(() => {
+    page.waitForFunction((refusal) => {
       const works = document.querySelector('[data-testid="drawer-works"]');
       const isDragging = works !== null && getComputedStyle(works).overflowY === "hidden";
-      return isDragging || document.querySelector('[role="alert"]') !== null;
-    });
+      // Not just any toast: the chat's notice about a missing model may still be showing.
+      return isDragging || document.querySelector('[role="alert"]')?.textContent?.includes(refusal);
+    }, RECORDED_CHAPTER_ORDER_MESSAGE);
 
   async function dragByMouse(page: Page, from: Point, to: Point): Promise<void> {
     await page.mouse.move(from.x, from.y);

@@ -10,7 +10,7 @@ export async function serveSources() {
     logLevel: "error",
     resolve: { alias: { "@": join(root, "src") } },
     server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-    optimizeDeps: { noDiscovery: true },
+    optimizeDeps: { noDiscovery: true, include: ["saxes"] }, // a CommonJS package
   });
   await server.listen();
   return {
