@@ -90,7 +90,7 @@ describe.each(WORKS)("in a %s work", (work) => {
         expect(report).toMatch(isFirst ? /尾声.*：已保存/ : /：用户已拒绝，未写入/);
         expect(report.includes("：已保存")).toBe(isFirst);
         const id = found(context, /尾声」? ?\((\w+)\)/);
-        yield ["delete", toolsFor(work, context).whole(id)];
+        expect(yield ["delete", toolsFor(work, context).whole(id)]).not.toContain("自动保存");
       });
       expect(statuses(app).at(-1)).toBe("pending");
       expect(await app.storedText(added.selection)).toBe("灯灭了。");

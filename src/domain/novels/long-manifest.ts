@@ -2,6 +2,7 @@ import * as v from "valibot";
 import { uniqueCatalogValues } from "@/domain/catalog/ids";
 import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/kinds";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
+import { isRecord } from "@/domain/core/is-record";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import {
   LONG_WORKSPACE_INDEX_FILE_ID,
@@ -88,8 +89,4 @@ export function emptyLongResourceBindings(): {
     linkedMaterialIdsByKind: { character: [], gimmick: [], plot: [], draft: [], other: [] },
     linkedSkillIdsByKind: { general: [], plot: [], style: [], other: [] },
   };
-}
-
-function isRecord(value: unknown): boolean {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

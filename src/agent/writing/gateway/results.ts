@@ -56,13 +56,15 @@ export function questionResult(
 }
 
 export function proposalResult(
-  { id, revision, summary, targetLane, operations }: AgentProposal,
+  { id, revision, summary, targetLane, operations, impactPreview }: AgentProposal,
   mode: AgentApprovalMode,
   counted: readonly WritingContentCountTarget[],
 ): WritingAgentToolResult {
-  const outcome = isAutoApproval(mode)
-    ? `已提交：${summary}\n${AUTO_APPROVE_PROPOSAL_SUBMITTED}`
-    : `已形成待审提案：${summary}`;
+  // A destructive change waits for the author in either mode, and the model must not call it saved.
+  const outcome =
+    isAutoApproval(mode) && !impactPreview.requiresManualApproval
+      ? `已提交：${summary}\n${AUTO_APPROVE_PROPOSAL_SUBMITTED}`
+      : `已形成待审提案：${summary}`;
   const created = operations.flatMap((operation) =>
     operation.kind === "create" ? [`id=${operation.target.id}`] : [],
   );

@@ -62,8 +62,11 @@ export function createKilnBookWritingAgentTools(
   const scope = { runId: run.runId, workspaceType, state };
   const execute = (intent: WritingAgentToolIntent, call: ToolCall) =>
     executeIntent(intent, call, executor, host);
-  const submitted = (summary: string) =>
-    run.runSettings.approvalMode === "auto" ? withAutoApprovalWording(summary) : summary;
+  // A destructive change waits for the author in either mode.
+  const submitted = (summary: string, { proposal }: IntentOutcome) =>
+    run.runSettings.approvalMode === "auto" && !proposal?.impactPreview.requiresManualApproval
+      ? withAutoApprovalWording(summary)
+      : summary;
 
   async function read(args: BookReadArguments, call: ToolCall) {
     const { kind, include_all_sections: includeAllSections = false } = args;
@@ -81,14 +84,14 @@ export function createKilnBookWritingAgentTools(
     const outcome = await execute(intent, call);
     if (outcome.proposal) applyCreatedState(state, intent);
     const idLine = `${CREATED_ID_KEYS[args.kind]}=${intent.provisionalId}`;
-    return changeResult(outcome, `${submitted(intent.summary)}\n${idLine}`);
+    return changeResult(outcome, `${submitted(intent.summary, outcome)}\n${idLine}`);
   }
 
   async function edit(args: BookEditArguments, call: ToolCall) {
     const intent = bookEditIntent(args, scope);
     const outcome = await execute(intent, call);
     if (outcome.proposal) applyEditedState(state, intent);
-    return changeResult(outcome, submitted(intent.summary));
+    return changeResult(outcome, submitted(intent.summary, outcome));
   }
 
   async function remove(args: BookDeleteArguments, call: ToolCall) {
@@ -98,7 +101,7 @@ export function createKilnBookWritingAgentTools(
     }
     const outcome = await execute(intent, call);
     if (outcome.proposal) applyDeletedState(state, intent.target);
-    return changeResult(outcome, submitted(intent.summary));
+    return changeResult(outcome, submitted(intent.summary, outcome));
   }
 
   const contracts = bookContracts(run, scope);
