@@ -1,0 +1,22 @@
+import { throwIfAborted } from "@/agent/transport/runtime/abort-signals";
+import type { Abortable } from "@/agent/transport/runtime/credential-store";
+
+/** Keeps copies, so callers never share an object with it. */
+export class InMemoryModelsStore<Value = unknown> {
+  private readonly values = new Map<string, Value>();
+
+  async read(key: string, { signal }: Abortable = {}): Promise<Value | undefined> {
+    throwIfAborted(signal);
+    return structuredClone(this.values.get(key));
+  }
+
+  async write(key: string, value: Value, { signal }: Abortable = {}): Promise<void> {
+    throwIfAborted(signal);
+    this.values.set(key, structuredClone(value));
+  }
+
+  async delete(key: string, { signal }: Abortable = {}): Promise<void> {
+    throwIfAborted(signal);
+    this.values.delete(key);
+  }
+}

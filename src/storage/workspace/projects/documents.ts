@@ -1,0 +1,148 @@
+import type { Conversation } from "@/domain/conversation/conversation";
+import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import {
+  projectMatchesWorkspaceType,
+  WORKSPACE_TYPES,
+  type WorkspaceDocumentSelection,
+  type WorkspaceType,
+} from "@/domain/core/workspace-records";
+import { type RecoveryWarning, recoveryWarning } from "@/domain/workspace/recovery-warning";
+import type { WorkspaceSession } from "@/domain/workspace/session";
+import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
+import type { BookProjectRepository } from "@/storage/books/repository";
+import type { ProjectConversationRepository } from "@/storage/conversations/repository";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { LongProjectRepository } from "@/storage/novels/repository";
+import type { AgentTransactions } from "@/storage/workspace/ports";
+import {
+  type ActiveSelection,
+  type SessionRepository,
+  selectedSession,
+  WorkUnavailableError,
+} from "@/storage/workspace/session";
+
+/** The result of selecting a document. The registries and trees are unchanged. */
+export interface SelectedDocument {
+  readonly session: WorkspaceSession;
+  readonly active: ActiveSelection;
+  readonly recoveryWarnings: readonly RecoveryWarning[];
+}
+
+export interface ProjectDocumentsOptions {
+  readonly agent: AgentTransactions;
+  readonly books: BookProjectRepository;
+  readonly conversations: ProjectConversationRepository;
+  readonly longProjects: LongProjectRepository;
+  readonly queue: ProjectOperationQueue;
+  readonly sessionQueueKey: string;
+  readonly sessions: SessionRepository;
+  now(): string;
+}
+
+/** Opens documents, and saves texts and conversations, each under its work's lock. */
+export class ProjectDocumentCoordinator {
+  constructor(private readonly options: ProjectDocumentsOptions) {}
+
+  select(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
+    const { queue, sessionQueueKey, sessions, now } = this.options;
+    return queue.enqueue(sessionQueueKey, async () => {
+      const { active, warnings } = await queue.enqueue(selection.projectId, async () => {
+        this.options.agent.assertMutable(selection.projectId);
+        return this.load(selection);
+      });
+      const session = await sessions.save(selectedSession(selection, now()));
+      return { session, active, recoveryWarnings: warnings.map(recoveryWarning) };
+    });
+  }
+
+  /** Loads a document and its work's conversation, even when the work is locked. */
+  async load(selection: WorkspaceDocumentSelection): Promise<{
+    readonly active: ActiveSelection;
+    readonly warnings: readonly string[];
+  }> {
+    const { conversations } = this.options;
+    const document = await this.read(selection);
+    const { conversation, warnings } = await conversations
+      .load(selection.workspaceType, selection.projectId)
+      .catch((failure) => {
+        throw new WorkUnavailableError(failure);
+      });
+    return { active: { document, conversation }, warnings };
+  }
+
+  read(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {
+    return this.worksOf(selection).readDocument(selection);
+  }
+
+  /** Fails, with the reason for the author, when a text typed now could not be saved. */
+  assertEditable(projectId: string): void {
+    this.options.agent.assertEditable(projectId);
+  }
+
+  save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
+    return this.options.queue.enqueue(selection.projectId, async () => {
+      this.options.agent.assertMutable(selection.projectId);
+      await this.worksOf(selection).writeDocument(selection, content);
+    });
+  }
+
+  hasPendingTimes(): boolean {
+    return this.options.longProjects.novelsWithPendingTimes().length > 0;
+  }
+
+  /** Writes the times of saved documents into their novels' indexes, which a save leaves alone. */
+  async refreshTimes(): Promise<void> {
+    const { queue, longProjects } = this.options;
+    const refreshed = longProjects.novelsWithPendingTimes().map((projectId) =>
+      queue.enqueue(projectId, () => {
+        this.options.agent.assertMutable(projectId);
+        return longProjects.refreshDocumentTimes(projectId);
+      }),
+    );
+    await Promise.allSettled(refreshed); // a time that lags behind does no harm
+  }
+
+  saveConversation(
+    projectId: string,
+    conversation: Conversation,
+    rewrite?: ConversationRewrite,
+  ): Promise<void> {
+    return this.options.queue.enqueue(projectId, async () => {
+      this.options.agent.assertMutable(projectId);
+      const workspaceType = await this.workspaceTypeFor(projectId);
+      await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
+    });
+  }
+
+  /** The conversation as it is stored. Unlike a load, it leaves a streaming reply alone. */
+  readConversation({
+    workspaceType,
+    projectId,
+  }: WorkspaceDocumentSelection): Promise<Conversation> {
+    const { queue, conversations } = this.options;
+    return queue.enqueue(
+      projectId,
+      async () => (await conversations.readCurrent(workspaceType, projectId)).conversation,
+    );
+  }
+
+  async currentSelection(): Promise<WorkspaceDocumentSelection | null> {
+    return (await this.options.sessions.load()).session.currentDocument;
+  }
+
+  /** Also checks that the work exists, so that no conversation is saved into a deleted one. */
+  private async workspaceTypeFor(projectId: string): Promise<WorkspaceType> {
+    const { books, longProjects } = this.options;
+    const type = WORKSPACE_TYPES.find((kind) => projectMatchesWorkspaceType(projectId, kind));
+    if (type === undefined) throw new Error("Invalid workspace project id.");
+    const { id } = await (type === "long"
+      ? longProjects.loadManifest(projectId)
+      : books.loadManifest(type, projectId));
+    if (id !== projectId) throw new Error("Workspace manifest id mismatch.");
+    return type;
+  }
+
+  private worksOf({ workspaceType }: WorkspaceDocumentSelection) {
+    return workspaceType === "long" ? this.options.longProjects : this.options.books;
+  }
+}
