@@ -7,6 +7,7 @@ import { dirname, join } from "node:path";
 const STUBBED_CLASSES = [
   "android.R",
   "android.R.drawable",
+  "android.app.Application",
   "android.app.Notification",
   "android.app.Notification.Action",
   "android.app.Notification.Action.Builder",

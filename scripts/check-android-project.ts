@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 
 const NEEDED_PERMISSIONS = [
+  "android.permission.CAMERA",
   "android.permission.FOREGROUND_SERVICE",
   "android.permission.FOREGROUND_SERVICE_DATA_SYNC",
   "android.permission.INTERNET",
@@ -18,6 +19,7 @@ interface LinkedProject {
   readonly name: string;
   readonly sourceDir: string;
   readonly modules: readonly { readonly classifier: string }[];
+  readonly packages: readonly string[];
 }
 
 const project = fs.mkdtempSync(join(tmpdir(), "quillmere-android-"));
@@ -27,6 +29,7 @@ try {
   checkPermissions(linked);
   checkBackgroundService(linkedModule(linked, "agent-execution", "QuillmereAgentExecution"));
   linkedModule(linked, "jpeg-writer", "QuillmereJpegWriter");
+  checkSendOnce(linked);
   checkBackupRules();
   console.log("The Android project has the expected permissions, modules and backup rules.");
 } finally {
@@ -34,7 +37,14 @@ try {
 }
 
 function prebuild(): void {
-  for (const entry of ["package.json", "app.json", "assets", "modules", "plugins"]) {
+  for (const entry of [
+    "package.json",
+    "app.json",
+    "app.config.js",
+    "assets",
+    "modules",
+    "plugins",
+  ]) {
     fs.cpSync(entry, join(project, entry), { recursive: true });
   }
   fs.symlinkSync(resolve("node_modules"), join(project, "node_modules"), "junction");
@@ -92,6 +102,17 @@ function checkBackgroundService(ours: LinkedProject): void {
   assert.match(service, /android:exported="false"/);
   assert.match(service, /android:foregroundServiceType="dataSync"/);
   assert.match(kotlinOf(ours, /android:name="([^"]+)"/.exec(service)?.[1]), /: Service\(\)/);
+}
+
+/** The script never calls this module, so nothing else would notice that it is missing. */
+function checkSendOnce(linked: readonly LinkedProject[]): void {
+  const ours = linked.find(({ name }) => name === "send-once");
+  assert.ok(ours, "modules/send-once is not linked.");
+  assert.deepEqual(ours.packages, ["app.quillmere.http.SendOncePackage"]);
+  const interceptor = kotlinOf(ours, "app.quillmere.http.SendOnceInterceptor");
+  const [, header] = /SEND_ONCE_HEADER = ("[^"]+")/.exec(interceptor) ?? [];
+  const script = fs.readFileSync("src/platform/phone/fetch.ts", "utf8");
+  assert.ok(header && script.includes(header), "The script and the module name different headers.");
 }
 
 function kotlinOf(ours: LinkedProject, className = ""): string {

@@ -20,6 +20,9 @@ const LIBRARY_SOURCES = [
   "node_modules/expo-modules-core/android/src/withoutCompose",
   `${REACT_NATIVE}/com/facebook/react/bridge`,
   `${REACT_NATIVE}/com/facebook/react/jstasks`,
+  `${REACT_NATIVE}/com/facebook/react/modules/network/OkHttpClientFactory.kt`,
+  `${REACT_NATIVE}/com/facebook/react/modules/network/OkHttpClientProvider.kt`,
+  "scripts/okhttp-stubs",
 ];
 
 installJava();

@@ -1,6 +1,6 @@
 // Installs Chromium for the tests when run as root on Linux; elsewhere says how to get it.
 import { spawnSync } from "node:child_process";
-import { findChromium } from "../tests/support/chromium";
+import { findChromium } from "../tests/support/browser/chromium";
 
 if (chromiumError() !== null && process.getuid?.() === 0 && process.platform === "linux") {
   console.log("Installing Chromium…");

@@ -15,7 +15,9 @@ if (!existsSync(INSTALLED) || readFileSync(INSTALLED, "utf8") !== dependenciesHa
   if (!(await installWithFirstThatWorks(commands))) process.exit(1);
   writeFileSync(INSTALLED, dependenciesHash());
 }
-await import("./prepare-pdfjs.mjs"); // also where npm is told to run no install scripts
+// Also where npm is told to run no install scripts.
+await import("./prepare-pdfjs.mjs");
+await import("./prepare-qr-decoder.mjs");
 
 async function installWithFirstThatWorks(commands) {
   const started = Date.now();

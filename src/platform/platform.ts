@@ -11,6 +11,7 @@ export interface Platform {
   readonly files: DeviceFiles;
   readonly binaryFiles: BinaryFiles;
   readonly pickers: Pickers;
+  readonly sharing: Sharing;
   readonly notes: InstantNotes;
   readonly secrets: SecretStore;
   readonly fetch: HttpFetch;
@@ -87,6 +88,8 @@ export interface BinaryFiles {
 export interface Pickers {
   /** Files of any type. */
   pickDocuments(): Promise<readonly PickedFile[]>;
+  /** One file, or null. Not every picker keeps to the media types. */
+  pickFile(mediaTypes: readonly string[]): Promise<PickedFile | null>;
   /** Not every picker keeps to the limit. */
   pickImages(limit: number): Promise<readonly PickedImage[]>;
 }
@@ -106,6 +109,8 @@ export interface PickedImage {
   readonly height: number;
   /** The picture upright, resized and without its metadata, as a JPEG on white. */
   encode(encoding: ImageEncoding): Promise<EncodedImage>;
+  /** Deletes the picker's copy of the picture, on a device that makes one. */
+  discard?(): void;
 }
 
 export interface ImageEncoding {
@@ -120,6 +125,28 @@ export interface EncodedImage {
   readonly width: number;
   readonly height: number;
   readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+/** Hands a file out of the app: a phone opens its share sheet, a browser downloads it. */
+export interface Sharing {
+  isAvailable(): Promise<boolean>;
+  /**
+   * Doesn't tell whether the author chose a receiver. As one may read the file later, a phone keeps
+   * it in its cache folder, until the system clears that or a file is shared a day later.
+   */
+  shareFile(file: SharedFile): Promise<void>;
+}
+
+export interface SharedFile {
+  /** A plain name of at most 255 bytes of UTF-8. */
+  readonly name: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly mediaType: string;
+  /** The uniform type identifier, for example "public.zip-archive". */
+  readonly typeIdentifier: string;
+  readonly dialogTitle: string;
+  /** Names the folder in which a phone keeps the file. */
+  readonly temporaryFolderPrefix: string;
 }
 
 /**
@@ -160,6 +187,11 @@ export interface HttpRequest {
    * back with its "location", "error", the default, fails.
    */
   readonly redirect?: "manual" | "error";
+  /**
+   * For a write that must not be applied twice. Without it, a phone sends a request again when a
+   * reused connection breaks before the answer.
+   */
+  readonly sendOnce?: boolean;
 }
 
 export interface HttpResponse {
@@ -239,8 +271,15 @@ export type ExecutionStatus = "running" | "saving" | "waiting-user";
 export type ExecutionResult = "completed" | "needs-attention" | "failed" | "cancelled";
 
 /** Fixed when the app is built. */
-export interface AppConfiguration {
+export interface AppConfiguration extends OfficialServiceSettings {
   readonly version: string;
-  readonly publicModelService: { readonly baseUrl: string; readonly configured: boolean };
   readonly startupDiagnostics: boolean;
+}
+
+/** From the environment of the build, or of a browser's host. Empty texts where it gave none. */
+export interface OfficialServiceSettings {
+  /** `configured` says that the token was given too; the community needs only the address. */
+  readonly publicModelService: { readonly baseUrl: string; readonly configured: boolean };
+  /** For announcements and the free models' catalog. */
+  readonly publicDataToken: string;
 }

@@ -7,13 +7,20 @@ import type {
 } from "@/platform/platform";
 
 export const browserPickers: Pickers = {
-  pickDocuments: async () => (await chooseFiles("")).map(pickedFile),
-  pickImages: async () => Promise.all((await chooseFiles("image/*")).map(pickedImage)),
+  pickDocuments: async () => (await chooseFiles({ accept: "", multiple: true })).map(pickedFile),
+  async pickFile(mediaTypes) {
+    const [file] = await chooseFiles({ accept: mediaTypes.join(), multiple: false });
+    return file ? pickedFile(file) : null;
+  },
+  pickImages: async () =>
+    Promise.all((await chooseFiles({ accept: "image/*", multiple: true })).map(pickedImage)),
 };
 
-async function chooseFiles(accept: string): Promise<readonly File[]> {
+async function chooseFiles(
+  options: Pick<HTMLInputElement, "accept" | "multiple">,
+): Promise<readonly File[]> {
   const input = document.createElement("input");
-  Object.assign(input, { type: "file", multiple: true, hidden: true, accept });
+  Object.assign(input, { type: "file", hidden: true, ...options });
   document.body.append(input);
   try {
     await new Promise((resolve) => {

@@ -7,11 +7,13 @@ import { systemClock } from "@/platform/system-clock";
 import { webDigests } from "@/platform/web-digests";
 import { webRandom } from "@/platform/web-random";
 import { BrowserFiles } from "./files";
+import { hostServiceSettings } from "./host-settings";
 import { browserNotes } from "./notes";
 import { pageLifecycle } from "./page-lifecycle";
 import { browserPickers } from "./pickers";
 import { relayedFetch } from "./relayed-fetch";
 import { BrowserSecrets } from "./secrets";
+import { browserSharing } from "./sharing";
 import { WorkspaceDatabase } from "./workspace-database";
 
 export function browserPlatform(): Platform {
@@ -22,6 +24,7 @@ export function browserPlatform(): Platform {
     files,
     binaryFiles: base64Files(files),
     pickers: browserPickers,
+    sharing: browserSharing,
     notes: browserNotes,
     secrets: new BrowserSecrets(database),
     fetch: relayedFetch,
@@ -31,6 +34,6 @@ export function browserPlatform(): Platform {
     clock: systemClock,
     clipboard: { writeText: (text) => setStringAsync(text) },
     lifecycle: pageLifecycle,
-    configuration: buildConfiguration(),
+    configuration: { ...buildConfiguration(), ...hostServiceSettings() },
   };
 }

@@ -8,6 +8,7 @@ import {
   type RelayedRequest,
 } from "@/platform/browser/relay-protocol";
 import type { HttpFetch } from "@/platform/platform";
+import { pooledFetch } from "./pooled-fetch";
 
 /**
  * HTTP by way of the host that served this page.
@@ -18,7 +19,7 @@ import type { HttpFetch } from "@/platform/platform";
 export const relayedFetch: HttpFetch = async (url, request = {}) => {
   const { method = "GET", headers = {}, body, signal, redirect = "error" } = request;
   const asked: RelayedRequest = { url, method, headers };
-  const relayed = await fetch(RELAY_PATH, {
+  const relayed = await pooledFetch(RELAY_PATH, {
     method: "POST",
     headers: { [RELAY_TOKEN]: relayToken(), [RELAY_HEAD]: encodeHead(asked) },
     ...(body !== undefined && { body }),

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { serializeJson } from "@/domain/core/json-text";
-import { generatedNovel } from "../../../tests/support/novel";
+import { serializeJson } from "@/domain/core/text/json-text";
+import { generatedNovel } from "../../../tests/support/works/novel";
 import { piecesOf } from "./text-pieces";
 
 test("an edited index is whole, and has few new pieces", () => {

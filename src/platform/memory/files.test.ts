@@ -2,7 +2,7 @@ import {
   testBinaryFiles,
   testDigests,
   testTransactionalFiles,
-} from "../../../tests/support/device-contract";
+} from "../../../tests/support/disk/device-contract";
 import { MemoryDisk, MemoryFiles } from "./files";
 import { memoryPlatform } from "./platform";
 

@@ -11,6 +11,10 @@ export class MemoryPickers implements Pickers {
     return this.documentChoices.shift() ?? [];
   }
 
+  async pickFile(): Promise<PickedFile | null> {
+    return (await this.pickDocuments())[0] ?? null;
+  }
+
   async pickImages(): Promise<readonly PickedImage[]> {
     return this.imageChoices.shift() ?? [];
   }

@@ -13,11 +13,13 @@ import { webDigests } from "@/platform/web-digests";
 import { webRandom } from "@/platform/web-random";
 import { MemoryDisk, MemoryFiles } from "./files";
 import { MemoryPickers } from "./pickers";
+import { MemorySharing } from "./sharing";
 
 export interface MemoryPlatform extends Platform {
   readonly lifecycle: MemoryLifecycle;
   readonly clipboard: MemoryClipboard;
   readonly pickers: MemoryPickers;
+  readonly sharing: MemorySharing;
 }
 
 export interface MemoryDevice {
@@ -35,6 +37,7 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
     files,
     binaryFiles: base64Files(files),
     pickers: new MemoryPickers(),
+    sharing: new MemorySharing(),
     notes: {
       read: (name) => disk.notes.get(name) ?? null,
       write: (name, text) => void disk.notes.set(name, text),
@@ -58,13 +61,14 @@ export function memoryPlatform(device: MemoryDevice = {}): MemoryPlatform {
     configuration: {
       version: "0.0.0",
       publicModelService: { baseUrl: "", configured: false },
+      publicDataToken: "",
       startupDiagnostics: false,
       ...device.configuration,
     },
   };
 }
 
-export class MemoryLifecycle implements AppLifecycle {
+class MemoryLifecycle implements AppLifecycle {
   state: AppState = "active";
   private readonly listeners = new Set<(state: AppState) => void>();
 
@@ -79,7 +83,7 @@ export class MemoryLifecycle implements AppLifecycle {
   }
 }
 
-export class MemoryClipboard implements Clipboard {
+class MemoryClipboard implements Clipboard {
   text = "";
 
   async writeText(text: string): Promise<boolean> {

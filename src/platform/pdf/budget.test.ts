@@ -6,7 +6,7 @@ import {
   pdfOf,
   pdfOfObjects,
   pdfStream,
-} from "../../../tests/support/documents";
+} from "../../../tests/support/documents/builders";
 import { pdfJsExtractor } from "./extractor";
 
 afterEach(() => vi.restoreAllMocks());

@@ -2,13 +2,16 @@ import { fetch } from "expo/fetch";
 import type { HttpFetch } from "@/platform/platform";
 import { bodyReadAtOnce } from "./body-read-at-once";
 
+/** `modules/send-once` takes it off again. */
+const SEND_ONCE_HEADER = { "X-Quillmere-Send-Once": "1" };
+
 /** Uses `expo/fetch`, since the built-in one neither streams nor honours `redirect`. */
 export const phoneFetch: HttpFetch = async (url, request = {}) => {
-  const { method = "GET", headers, body, signal, redirect = "error" } = request;
+  const { method = "GET", headers, body, signal, redirect = "error", sendOnce } = request;
   const answer = await fetch(url, {
     method,
     // Its HTTP cache could return a stale copy of a remote file.
-    headers: { "Cache-Control": "no-store", ...headers },
+    headers: { "Cache-Control": "no-store", ...(sendOnce && SEND_ONCE_HEADER), ...headers },
     body: body ?? null,
     credentials: "omit",
     redirect,

@@ -1,9 +1,10 @@
 import { requireOptionalNativeModule } from "expo";
-import { getDocumentAsync } from "expo-document-picker";
-import { File } from "expo-file-system";
+import { type DocumentPickerAsset, getDocumentAsync } from "expo-document-picker";
+import { File, Paths } from "expo-file-system";
 import { ImageManipulator, type ImageRef, SaveFormat } from "expo-image-manipulator";
 import { launchImageLibraryAsync } from "expo-image-picker";
-import type { EncodedImage, ImageEncoding, Pickers } from "@/platform/platform";
+import type { EncodedImage, ImageEncoding, PickedFile, Pickers } from "@/platform/platform";
+import { removeTemporary } from "./temporary-files";
 
 /** The script's side of modules/jpeg-writer. */
 export interface JpegWriter {
@@ -20,10 +21,20 @@ export const phonePickers: Pickers = {
       copyToCacheDirectory: true,
       base64: false,
     });
-    return (assets ?? []).map(({ name, uri }) => {
-      const copy = new File(uri); // its size is known also where the original's provider gives none
-      return { name, size: copy.size, bytes: () => copy.bytes() };
+    return (assets ?? []).map(pickedFile);
+  },
+
+  async pickFile(mediaTypes) {
+    const result = await getDocumentAsync({
+      type: [...mediaTypes],
+      multiple: false,
+      copyToCacheDirectory: true,
+      base64: false,
     });
+    if (result.canceled) return null;
+    const [asset] = result.assets;
+    if (!asset) throw new Error("The picker gave no file.");
+    return pickedFile(asset);
   },
 
   async pickImages(limit) {
@@ -41,9 +52,18 @@ export const phonePickers: Pickers = {
       width: asset.width,
       height: asset.height,
       encode: (encoding) => encodeImage(asset.uri, encoding),
+      discard() {
+        // Anything outside the cache folder would be the author's own picture.
+        if (asset.uri.startsWith(Paths.cache.uri)) removeTemporary(new File(asset.uri));
+      },
     }));
   },
 };
+
+function pickedFile({ name, uri }: DocumentPickerAsset): PickedFile {
+  const copy = new File(uri); // its size is known also where the original's provider gives none
+  return { name, size: copy.size, bytes: () => copy.bytes() };
+}
 
 async function encodeImage(
   uri: string,
@@ -68,12 +88,4 @@ async function saveJpeg(image: ImageRef, quality: number): Promise<string> {
   if (writer) return writer.saveOnWhite(image, Math.round(quality * 100));
   // Expo Go lacks our module: there, transparency turns black.
   return (await image.saveAsync({ format: SaveFormat.JPEG, compress: quality })).uri;
-}
-
-function removeTemporary(file: File): void {
-  try {
-    file.delete();
-  } catch {
-    // It lies in the cache folder, which the system clears: no reason to fail the pick.
-  }
 }

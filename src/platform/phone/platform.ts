@@ -11,6 +11,7 @@ import { PhoneFiles } from "./files";
 import { phoneNotes } from "./notes";
 import { phonePickers } from "./pickers";
 import { phoneSecrets } from "./secrets";
+import { phoneSharing } from "./sharing";
 
 export function phonePlatform(): Platform {
   const backgroundExecution = phoneBackgroundExecution();
@@ -20,6 +21,7 @@ export function phonePlatform(): Platform {
     files,
     binaryFiles: files,
     pickers: phonePickers,
+    sharing: phoneSharing,
     notes: phoneNotes,
     secrets: phoneSecrets,
     fetch: phoneFetch,
