@@ -52,10 +52,6 @@ export function isBlankOrComment(line: string): boolean {
   return /^\s*(#|$)/.test(line);
 }
 
-export function oneLine(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
-}
-
 /** The value of a text that is one JSON string literal. */
 export function jsonStringIn(text: string): string | undefined {
   if (!text.startsWith('"')) return undefined;

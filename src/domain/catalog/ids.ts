@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { CANONICAL_ID, countingIdFactory, type IdFactory } from "@/domain/core/workspace-ids";
 import type { CatalogProjectDomain } from "./kinds";
 
@@ -48,7 +48,7 @@ export function createCatalogStableId(prefix: string, token: string): string {
   return `${prefix}_${token}`;
 }
 
-/** Gives the same ids for the same seed, so that a library can be built twice alike. */
+/** Gives the same ids for the same seed, so that building a library is reproducible. */
 export function createDeterministicCatalogIdFactory(seed: string): IdFactory {
   if (!TOKEN.test(seed) || seed.length > SEED_MAX_LENGTH) {
     throw new Error(`Invalid deterministic catalog id seed: ${JSON.stringify(seed)}`);
@@ -56,7 +56,7 @@ export function createDeterministicCatalogIdFactory(seed: string): IdFactory {
   return countingIdFactory(seed, createCatalogStableId);
 }
 
-export const catalogIdSchema = v.pipe(
+const catalogIdSchema = v.pipe(
   v.string(),
   v.maxLength(128),
   v.check(isCatalogStableId, "Expected a stable catalog id."),

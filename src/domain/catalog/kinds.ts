@@ -8,7 +8,7 @@ export const CATALOG_LIBRARY_TYPES = ["short", "long", "script"] as const;
 export const MATERIAL_KINDS = ["character", "gimmick", "plot", "draft", "other"] as const;
 
 /** What a material library collects. */
-export const MATERIAL_LIBRARY_KINDS = [...MATERIAL_KINDS, "mixed"] as const;
+const MATERIAL_LIBRARY_KINDS = [...MATERIAL_KINDS, "mixed"] as const;
 
 /** What a skill library covers, and the member slots of a skill group. */
 export const SKILL_KINDS = ["general", "plot", "style", "other"] as const;
@@ -39,7 +39,7 @@ export const CATALOG_PROJECT_DOMAINS = [
 ] as const;
 
 /** The `kind` in each catalog project's manifest, in the order of the domains. */
-export const CATALOG_PROJECT_KINDS = [
+const CATALOG_PROJECT_KINDS = [
   "quillmere.material-library",
   "quillmere.material-group",
   "quillmere.skill-library",
@@ -64,7 +64,6 @@ export const skillKindSchema = v.picklist(SKILL_KINDS);
 export const materialStageIdSchema = v.picklist(MATERIAL_STAGE_IDS);
 export const skillStageIdSchema = v.picklist(SKILL_STAGE_IDS);
 export const catalogProjectDomainSchema = v.picklist(CATALOG_PROJECT_DOMAINS);
-export const catalogProjectKindSchema = v.picklist(CATALOG_PROJECT_KINDS);
 
 export const catalogTimestampSchema = workspaceTimestampSchema;
 export const catalogTitleSchema = workspaceTitleSchema;

@@ -13,14 +13,14 @@ import {
 } from "./kinds";
 import { catalogEntryPathSchema } from "./paths";
 
-const MAX_ENTRIES = 4096;
+export const LIBRARY_MAX_ENTRIES = 4096;
 const MAX_RECEIPTS = 100_000;
 
 const revisionSchema = wholeNumberSchema(0);
 export const genreSchema = textSchema(0, 256);
 
 /** Where a library, group or entry from the community came from. */
-const marketplaceSourceSchema = v.strictObject({
+export const MarketplaceSourceSchema = v.strictObject({
   contentType: v.picklist(["group", "library", "skill"]),
   contentId: trimmedTextSchema(1, 512),
   version: wholeNumberSchema(1),
@@ -36,15 +36,15 @@ const entryFields = {
   updatedAt: catalogTimestampSchema,
 };
 
-export const materialEntryManifestSchema = v.strictObject({
+const materialEntryManifestSchema = v.strictObject({
   ...entryFields,
   stageId: materialStageIdSchema,
 });
 
-export const skillEntryManifestSchema = v.strictObject({
+const skillEntryManifestSchema = v.strictObject({
   ...entryFields,
   stageId: skillStageIdSchema,
-  marketplaceSource: v.exactOptional(marketplaceSourceSchema),
+  marketplaceSource: v.exactOptional(MarketplaceSourceSchema),
   sourceCommonSkillId: v.exactOptional(catalogInteropIdSchema),
   sourceSkillId: v.exactOptional(catalogInteropIdSchema),
   sourceSkillEntryId: v.exactOptional(catalogInteropIdSchema),
@@ -80,7 +80,7 @@ export const materialLibraryManifestSchema = v.pipe(
     parentGenre: genreSchema,
     subGenre: genreSchema,
     overview: v.string(),
-    entries: v.pipe(v.array(materialEntryManifestSchema), v.maxLength(MAX_ENTRIES)),
+    entries: v.pipe(v.array(materialEntryManifestSchema), v.maxLength(LIBRARY_MAX_ENTRIES)),
   }),
   distinctEntries(),
 );
@@ -96,8 +96,8 @@ export const skillLibraryManifestSchema = v.pipe(
     overview: v.string(),
     /** Built-in libraries are read-only. */
     isBuiltin: v.boolean(),
-    marketplaceSource: v.exactOptional(marketplaceSourceSchema),
-    entries: v.pipe(v.array(skillEntryManifestSchema), v.maxLength(MAX_ENTRIES)),
+    marketplaceSource: v.exactOptional(MarketplaceSourceSchema),
+    entries: v.pipe(v.array(skillEntryManifestSchema), v.maxLength(LIBRARY_MAX_ENTRIES)),
   }),
   distinctEntries(),
 );
@@ -141,7 +141,7 @@ export const skillGroupManifestSchema = v.strictObject({
   kind: v.literal("quillmere.skill-group"),
   id: catalogInteropIdSchema,
   members: skillGroupMembersSchema,
-  marketplaceSource: v.exactOptional(marketplaceSourceSchema),
+  marketplaceSource: v.exactOptional(MarketplaceSourceSchema),
 });
 export type SkillGroupManifest = RecordOf<typeof skillGroupManifestSchema>;
 

@@ -1,3 +1,4 @@
+import { oneLine } from "@/domain/core/text/one-line";
 import {
   fieldLines,
   framedBlock,
@@ -8,7 +9,6 @@ import {
   isFieldLine,
   isKeyLine,
   jsonStringIn,
-  oneLine,
   splitLines,
 } from "./entry-lines";
 import { type MarkdownMetadata, writeMarkdownMetadataFields } from "./markdown-header";

@@ -1,9 +1,9 @@
-import { cutText } from "@/domain/core/cut-text";
+import { cutText } from "@/domain/core/text/cut-text";
 import { isFieldLine, splitLines } from "./entry-lines";
 import { parseMaterialMarkdown } from "./material-markdown";
 
-export const MATERIAL_NAME_PREVIEW_LENGTH = 80;
-export const MATERIAL_DESCRIPTION_PREVIEW_LENGTH = 160;
+const MATERIAL_NAME_PREVIEW_LENGTH = 80;
+const MATERIAL_DESCRIPTION_PREVIEW_LENGTH = 160;
 
 const CODE_FENCE = /^(```|~~~)/;
 const HEADING_OR_BREAK = /^#{1,6}\s|^([-*_]\s*){3,}$/;

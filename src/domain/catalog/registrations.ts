@@ -32,16 +32,16 @@ export const catalogProjectRegistrationSchema = v.pipe(
   }),
   rules(({ id, domain }, report) => {
     // Ids from elsewhere may look like anything, only not like one of another domain.
-    const stranger = CATALOG_PROJECT_DOMAINS.some(
+    const isOfOtherDomain = CATALOG_PROJECT_DOMAINS.some(
       (other) => other !== domain && catalogIdHasPrefix(id, CATALOG_PROJECT_PREFIX[other]),
     );
-    if (stranger) report(["id"], "Catalog id/domain mismatch.");
+    if (isOfOtherDomain) report(["id"], "Catalog id/domain mismatch.");
   }),
 );
 export type CatalogProjectRegistration = RecordOf<typeof catalogProjectRegistrationSchema>;
 
 /** Why a registered project can't be shown, in the author's words. */
-export const catalogProjectDiagnosticSchema = v.strictObject({
+const catalogProjectDiagnosticSchema = v.strictObject({
   projectId: trimmedTextSchema(1, 2048),
   domain: catalogProjectDomainSchema,
   projectPath: catalogProjectPathSchema,

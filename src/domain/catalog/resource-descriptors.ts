@@ -46,7 +46,7 @@ export const agentResourceDescriptorSchema = v.pipe(
 );
 export type AgentResourceDescriptor = RecordOf<typeof agentResourceDescriptorSchema>;
 
-export const AGENT_RESOURCE_DIAGNOSTIC_CODES = [
+const AGENT_RESOURCE_DIAGNOSTIC_CODES = [
   "library-not-found",
   "library-kind-mismatch", // a skill library bound under another kind than its own
   "duplicate-library-binding", // one library under several kinds
@@ -59,7 +59,7 @@ export const AGENT_RESOURCE_DIAGNOSTIC_CODES = [
 ] as const;
 
 /** Why something is missing from a result, or cut. */
-export const agentResourceDiagnosticSchema = v.strictObject({
+const agentResourceDiagnosticSchema = v.strictObject({
   code: v.picklist(AGENT_RESOURCE_DIAGNOSTIC_CODES),
   domain: catalogDomainSchema,
   libraryId: v.nullable(resourceCatalogIdSchema),

@@ -1,3 +1,4 @@
+import { oneLine } from "@/domain/core/text/one-line";
 import {
   fieldLines,
   framedBlock,
@@ -5,7 +6,6 @@ import {
   type HeaderUpdate,
   isBlankOrComment,
   isKeyLine,
-  oneLine,
   splitLines,
 } from "./entry-lines";
 import { type MarkdownMetadata, writeMarkdownMetadataFields } from "./markdown-header";

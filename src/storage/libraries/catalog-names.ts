@@ -1,11 +1,11 @@
 /** How many characters (code points) the folder name of a library or group may have. */
-export const CATALOG_DIRECTORY_NAME_MAX_CHARACTERS = 80;
+const CATALOG_DIRECTORY_NAME_MAX_CHARACTERS = 80;
 const ENTRY_STEM_MAX_CHARACTERS = 120;
 /** The most attempts at finding a free name. */
 export const MAX_NAMING_ATTEMPTS = 100_000;
 
 const UNNAMED = "未命名";
-// What any of the devices that share these folders refuses in a name, or as one.
+// Characters and names that some of the synced devices refuse in a file name.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go.
 const FORBIDDEN_CHARACTERS = /[\u0000-\u001f\u007f<>:"/\\|?*]+/g;
 const RESERVED_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;

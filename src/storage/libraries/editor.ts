@@ -1,17 +1,11 @@
-import * as v from "valibot";
 import type {
   CreateCatalogEntryInput,
   SaveCatalogEntryInput,
   SaveCatalogOverviewInput,
 } from "@/domain/catalog/inputs";
-import {
-  materialLibraryManifestSchema,
-  skillLibraryManifestSchema,
-} from "@/domain/catalog/manifests";
 import type { CatalogProjectRegistration } from "@/domain/catalog/registrations";
 import { QuillmereError } from "@/domain/core/app-error";
-import { serializeJson } from "@/domain/core/json-text";
-import { parse, type RecordOf } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
@@ -26,14 +20,10 @@ import {
   MAX_NAMING_ATTEMPTS,
   sanitizeCatalogEntryFileStem,
 } from "./catalog-names";
+import { isBuiltinLibrary, type LibraryManifest, nextManifest, withEntryChanged } from "./manifest";
 import { openCatalogProjectSafely } from "./opening";
 import { formatNewSkillEntryMarkdown } from "./skill-entry-text";
-
-const libraryManifestSchema = v.variant("kind", [
-  materialLibraryManifestSchema,
-  skillLibraryManifestSchema,
-]);
-type LibraryManifest = RecordOf<typeof libraryManifestSchema>;
+import { recoverCatalogLibraryTransaction } from "./transactions/commit";
 
 export interface CatalogLibraryEditorOptions {
   readonly backend: FileTreeBackend;
@@ -48,7 +38,7 @@ export interface LibrarySyncBlock {
 }
 
 /** What every change names: the library, and the revision that the author saw. */
-interface LibraryChange {
+interface ChangeRequest {
   readonly domain: "material" | "skill";
   readonly expectedRevision?: number;
 }
@@ -74,7 +64,7 @@ export class CatalogLibraryEditor {
     const path = await this.availableEntryPath(registration, library, id);
     const now = this.options.now();
     const entry = { id, title, path, stageId, createdAt: now, updatedAt: now };
-    const next = changed(library, now, { entries: [...library.entries, entry] });
+    const next = nextManifest(library, now, { entries: [...library.entries, entry] });
 
     const file = catalogProjectEntryPath(registration, path);
     const isSkill = library.kind === "quillmere.skill-library";
@@ -93,7 +83,7 @@ export class CatalogLibraryEditor {
     input: SaveCatalogOverviewInput,
   ): Promise<void> {
     const library = await this.openForChange(registration, input);
-    const next = changed(library, this.options.now(), { overview: input.content });
+    const next = nextManifest(library, this.options.now(), { overview: input.content });
     await this.writeManifest(registration, next);
   }
 
@@ -106,10 +96,11 @@ export class CatalogLibraryEditor {
     const saved = library.entries.find(({ id }) => id === input.entryId);
     if (!saved) throw new QuillmereError("storage", "要保存的库条目不存在。");
     const now = this.options.now();
-    const entries = library.entries.map((entry) =>
-      entry === saved ? { ...entry, updatedAt: now } : entry,
+    const next = nextManifest(
+      library,
+      now,
+      withEntryChanged(library, saved.id, { updatedAt: now }),
     );
-    const next = changed(library, now, { entries });
 
     const file = catalogProjectEntryPath(registration, saved.path);
     const formerText = await backend.read(file);
@@ -128,8 +119,9 @@ export class CatalogLibraryEditor {
 
   private async openForChange(
     registration: CatalogProjectRegistration,
-    { domain, expectedRevision }: LibraryChange,
+    { domain, expectedRevision }: ChangeRequest,
   ): Promise<LibraryManifest> {
+    await recoverCatalogLibraryTransaction(this.options, registration.projectPath);
     const { manifest } = await openCatalogProjectSafely(this.options.backend, registration);
     if (!manifest || !("entries" in manifest)) {
       throw new QuillmereError("storage", "技能库或素材库已不可用。");
@@ -137,7 +129,7 @@ export class CatalogLibraryEditor {
     if (CATALOG_KIND_DOMAIN[manifest.kind] !== `${domain}-library`) {
       throw new QuillmereError("storage", "库类型与保存请求不匹配。");
     }
-    if ("isBuiltin" in manifest && manifest.isBuiltin) {
+    if (isBuiltinLibrary(manifest)) {
       throw new QuillmereError("storage", "内置技能库是只读内容。");
     }
     this.options.syncBlock.assertWritable(registration.projectPath);
@@ -179,10 +171,4 @@ export class CatalogLibraryEditor {
       manifest.entries.every((entry) => entry.id !== id)
     );
   }
-}
-
-/** Checked before anything is written: a full library refuses an entry and stays as it is. */
-function changed(library: LibraryManifest, now: string, change: object): LibraryManifest {
-  const revision = library.revision + 1;
-  return parse(libraryManifestSchema, { ...library, ...change, revision, updatedAt: now });
 }

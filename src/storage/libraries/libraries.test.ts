@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { registriesOn } from "../../../tests/support/registries";
-import { smallBook } from "../../../tests/support/small-book";
-import { textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { textsIn } from "../../../tests/support/storage/files";
+import { registriesOn } from "../../../tests/support/storage/registries";
+import { smallBook } from "../../../tests/support/works/small-book";
 
 const MATERIAL = {
   domain: "material",

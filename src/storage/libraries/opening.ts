@@ -58,7 +58,7 @@ export async function openCatalogProjectSafely(
 }
 
 /** Reads a project's manifest and checks it against its registration, its folder and its entries. */
-export async function openCatalogProject(
+async function openCatalogProject(
   backend: FileTreeBackend,
   registration: CatalogProjectRegistration,
   anyId = false,

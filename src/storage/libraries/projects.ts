@@ -32,7 +32,7 @@ export interface CatalogProjectRepositoryOptions {
   now(): string;
 }
 
-/** The folders of libraries and groups. Which of them belong to the workspace, the registry knows. */
+/** The folders of libraries and groups. The registry decides which belong to the workspace. */
 export class CatalogProjectRepository {
   private readonly options: CatalogProjectRepositoryOptions;
   private readonly known: KnownManifests;
@@ -129,7 +129,7 @@ export class CatalogProjectRepository {
     return this.editor.saveEntry(registration, input);
   }
 
-  private open(registration: CatalogProjectRegistration): Promise<OpenedCatalogProject> {
+  open(registration: CatalogProjectRegistration): Promise<OpenedCatalogProject> {
     return openCatalogProjectSafely(this.options.backend, registration, false, this.known);
   }
 }
@@ -138,7 +138,7 @@ function placeOf({ domain, id, projectPath }: CatalogProjectRegistration): strin
   return `${domain}\0${id}\0${projectPath}`;
 }
 
-/** One for each folder: the latest, where the first one stood. */
+/** Keeps the latest diagnostic of each folder, at the position of the first. */
 function deduplicateDiagnostics(
   diagnostics: readonly CatalogProjectDiagnostic[],
 ): readonly CatalogProjectDiagnostic[] {

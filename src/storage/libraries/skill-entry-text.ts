@@ -1,4 +1,4 @@
-import { oneLine } from "@/domain/catalog/entry-lines";
+import { oneLine } from "@/domain/core/text/one-line";
 
 /** A skill is found by the name and description in its header, so a new one always has them. */
 export function formatNewSkillEntryMarkdown(
