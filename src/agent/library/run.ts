@@ -1,0 +1,183 @@
+import { estimateFixedTokens } from "@/agent/context/fixed-tokens";
+import { prepareContextEvents } from "@/agent/context/prepare";
+import { resolveContextTaskKind } from "@/agent/context/task-kind";
+import type { AgentMessage } from "@/agent/loop/messages";
+import { createMobileAgent } from "@/agent/loop/mobile-agent";
+import {
+  type RetrySchedule,
+  runAgentWithTurnRetries,
+  type TurnRetryOptions,
+  type TurnState,
+} from "@/agent/loop/retry/turn-retries";
+import { childUsage } from "@/agent/team/projection";
+import { usableApiKey } from "@/agent/toolkit/api-key";
+import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attachment-messages";
+import { createModelConnection } from "@/agent/toolkit/model-connection";
+import { failIfAborted, onAbort } from "@/agent/transport/http/abort";
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
+import { EventStream } from "@/agent/transport/stream/event-stream";
+import type { WebSearchSession } from "@/agent/web-search/session";
+import type { AgentEquipment } from "@/agent/writing/session/equipment";
+import type { LibraryAgentEvent } from "@/domain/catalog/agent/events";
+import { LibraryAgentProfileSchema } from "@/domain/catalog/agent/settings";
+import { LibraryAgentWorkspaceSnapshotSchema } from "@/domain/catalog/agent/snapshot";
+import { parse } from "@/domain/core/schema";
+import { assertAttachmentModel } from "@/domain/models/image-support";
+import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
+import { equipLibraryAgent } from "./equipment";
+import { LibraryAgentEventMapper } from "./event-mapper";
+import type { LibraryAgentRunSpec } from "./run-spec";
+import type { LibrarySessionServices } from "./session-options";
+
+type PreparedAgent = Pick<TurnRetryOptions, "agent" | "initialPrompt" | "classifyFailure">;
+
+/** One run of a library agent, from "run-start" to "end". Its events never fail. */
+export class LibraryRun {
+  private readonly mapper: LibraryAgentEventMapper;
+  /** Lets the loop and the tools go on while the consumer stages a mutation. */
+  private readonly queue = new EventStream(
+    ({ type }: LibraryAgentEvent) => type === "end",
+    () => undefined,
+  );
+  /** Ends the preparation, the agent, the waits before retries and the run's web search. */
+  private readonly controller = new AbortController();
+
+  constructor(
+    readonly spec: LibraryAgentRunSpec,
+    private readonly services: LibrarySessionServices,
+  ) {
+    this.mapper = new LibraryAgentEventMapper(spec, services.platform.clock);
+  }
+
+  async *events(): AsyncGenerator<LibraryAgentEvent, void> {
+    try {
+      yield this.mapper.process({ type: "run-start" });
+      try {
+        void this.runTurns(yield* this.prepareAgent());
+      } catch (failure) {
+        this.emit(this.mapper.failure(failure));
+      }
+      for await (const event of this.queue) yield event;
+    } finally {
+      this.queue.end();
+      this.controller.abort();
+    }
+  }
+
+  stop(): void {
+    this.mapper.cancelled = true;
+    this.controller.abort();
+  }
+
+  private async *prepareAgent(): AsyncGenerator<LibraryAgentEvent, PreparedAgent> {
+    const { secrets, platform, attachments: images, idleTimeoutMs } = this.services;
+    const { signal } = this.controller;
+    const { model, runSettings, attachments = [], history, userMessage, sessionId } = this.spec;
+    const workspace = parse(LibraryAgentWorkspaceSnapshotSchema, this.spec.workspace);
+    const profile = parse(LibraryAgentProfileSchema, this.spec.profile);
+    assertAttachmentModel(model, attachments, history);
+    const apiKey = usableApiKey(await secrets.getApiKey(model.id), model);
+    failIfAborted(signal);
+    const initialPrompt = await attachmentUserMessage(userMessage, attachments, images);
+    const webSearch = await this.openWebSearch();
+    failIfAborted(signal);
+
+    const timeouts = { firstContentTimeoutMs: idleTimeoutMs, idleTimeoutMs };
+    const connection = { platform, config: model, apiKey, runSettings, timeouts };
+    const { classifyFailure, ...transport } = createModelConnection(connection);
+    const equipment = equipLibraryAgent({ ...this.spec, workspace, profile }, webSearch);
+    const agent = createMobileAgent({
+      ...equipment,
+      ...transport,
+      messages: yield* this.startingMessages(equipment),
+      toolExecution: "sequential",
+      sessionId: `${workspace.domain}:${workspace.libraryId}:${sessionId}`,
+    });
+    return { agent, initialPrompt, classifyFailure };
+  }
+
+  private async openWebSearch(): Promise<WebSearchSession | undefined> {
+    const { webSearchSession: shared, webSearch } = this.services;
+    if (shared || !webSearch || !this.spec.webSearchEnabled) return shared;
+    const handle = await webSearch.openRunWebSearch({ webSearchEnabled: true });
+    onAbort(this.controller.signal, () => handle.close());
+    return handle.mainSession;
+  }
+
+  /** Not through the queue: the consumer saves a checkpoint before it asks for the next event. */
+  private async *startingMessages(
+    equipment: AgentEquipment,
+  ): AsyncGenerator<LibraryAgentEvent, readonly AgentMessage[]> {
+    const { spec, mapper } = this;
+    const { secrets, platform, usage, attachments: images, initialMessages } = this.services;
+    if (spec.delegatedMember || !spec.contextCompaction) {
+      return initialMessages ?? attachmentHistory(spec.history, spec.model, images);
+    }
+    const { domain } = spec.workspace;
+    const history = yield* prepareContextEvents(
+      {
+        ...spec,
+        secrets,
+        signal: this.controller.signal,
+        fixedTokens: estimateFixedTokens(equipment, spec),
+        task: resolveContextTaskKind({ kind: "library", domain }),
+        module: `${domain}-library`,
+        platform,
+        usage,
+        diagnostic: this.services.onTransportDiagnostic ?? logModelTransportDiagnostic,
+      },
+      (progress) => mapper.contextCompaction(progress),
+    );
+    return attachmentHistory(history, spec.model, images);
+  }
+
+  private async runTurns(prepared: PreparedAgent): Promise<void> {
+    const { mapper } = this;
+    const { signal } = this.controller;
+    try {
+      // An idle agent ignores `abort`, so nothing may be awaited between here and its prompt.
+      failIfAborted(signal);
+      onAbort(signal, () => prepared.agent.abort());
+      await runAgentWithTurnRetries({
+        ...prepared,
+        runId: this.spec.runId,
+        signal,
+        retryPolicy: this.services.retryPolicy,
+        onEvent: (event) => this.emit(mapper.map(event)),
+        onAssistantMessageEnded: (reply, turn) => this.reportUsage(reply, turn),
+        onRetryRollback: (_turn, failed) => this.emit(mapper.retryRollback(failed)),
+        onRetryScheduled: (schedule) => this.announceRetry(schedule),
+      });
+      this.emit(mapper.failure());
+    } catch (failure) {
+      this.emit(mapper.failure(failure));
+    }
+  }
+
+  private reportUsage(reply: AssistantMessage, turn: TurnState): void {
+    const { runId, model, workspace, delegatedMember } = this.spec;
+    const { usage, activity, platform } = this.services;
+    const counts = childUsage(reply, turn, model.id);
+    if (counts && !this.controller.signal.aborted) activity?.(counts);
+    const record = modelUsageObservation(reply, model, {
+      id: `${runId}:${turn.turnId}:attempt:${turn.attempt}`,
+      occurredAt: new Date(platform.clock.now()).toISOString(),
+      module: `${workspace.domain}-library`,
+      actor: delegatedMember ? "subagent" : "main",
+    });
+    recordModelUsage(usage, record);
+    if (!delegatedMember) this.emit(this.mapper.contextUsage(reply));
+  }
+
+  private announceRetry({ nextAttempt, maxAttempts, retryAt }: RetrySchedule): void {
+    const who = this.spec.delegatedMember ? "子智能体" : "资料库模型";
+    const summary = `${who}连接暂时不可用，将进行第 ${nextAttempt - 1}/${maxAttempts - 1} 次重试。`;
+    const retry = { type: "retry-scheduled", nextAttempt, maxAttempts, retryAt, summary } as const;
+    this.emit([this.mapper.process(retry)]);
+  }
+
+  private emit(events: readonly LibraryAgentEvent[]): void {
+    for (const event of events) this.queue.push(event);
+  }
+}

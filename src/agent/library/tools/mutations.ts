@@ -1,0 +1,68 @@
+// The results of successful writes: a sentence for the model, and the mutation to be staged.
+import { AUTO_APPROVE_PROPOSAL_SUBMITTED } from "@/agent/writing/prompts/approval";
+import { TITLE_SEPARATOR } from "@/domain/catalog/resource-titles";
+import { textStart } from "@/domain/core/text/cut-text";
+import { type LibraryToolResult, textResult } from "./definition";
+import type { ToolScope } from "./scope";
+import type { LibraryToolEntry } from "./state";
+import { OVERVIEW_NOUNS } from "./wording";
+
+export const MAX_MUTATION_TITLE_LENGTH = 256;
+
+/**
+ * Takes the entry as it is after the change. An entry that is still to be created is sent as a
+ * creation again, which the stager recognises by its `creationId`. `done` has no full stop.
+ */
+export function mutationResult(
+  scope: ToolScope,
+  { pendingCreate, entryId, documentId, stageId, title, content }: LibraryToolEntry,
+  baseRevision: string,
+  done: string,
+): LibraryToolResult {
+  const target = pendingCreate
+    ? ({ operation: "create", ...(scope.sharedState && { creationId: documentId }) } as const)
+    : ({ operation: "edit", entryId, documentId } as const);
+  return textResult(approvalSummary(scope, done), {
+    kind: "library-entry-mutation",
+    ...target,
+    ...commonFields(scope, baseRevision, done),
+    stageId,
+    title,
+    text: content,
+  });
+}
+
+export function overviewMutationResult(
+  scope: ToolScope,
+  baseRevision: string,
+  done: string,
+): LibraryToolResult {
+  const { workspace, overview } = scope;
+  const suffix = TITLE_SEPARATOR + OVERVIEW_NOUNS[workspace.domain];
+  return textResult(approvalSummary(scope, done), {
+    kind: "library-overview-mutation",
+    operation: "edit-overview",
+    ...commonFields(scope, baseRevision, done),
+    documentId: overview.documentId,
+    // A library's own title may already be as long as a mutation's.
+    title: textStart(workspace.title, MAX_MUTATION_TITLE_LENGTH - suffix.length) + suffix,
+    text: overview.content,
+  });
+}
+
+function approvalSummary({ writeApprovalMode }: ToolScope, done: string): string {
+  const isAutomatic = writeApprovalMode === "auto-approve";
+  return `${done}，${isAutomatic ? AUTO_APPROVE_PROPOSAL_SUBMITTED : "等待用户审阅。"}`;
+}
+
+function commonFields(scope: ToolScope, baseRevision: string, done: string) {
+  const { domain, libraryId, projectRevision } = scope.workspace;
+  return {
+    domain,
+    libraryId,
+    baseRevision,
+    ...(projectRevision !== undefined && { baseProjectRevision: projectRevision }),
+    summary:
+      scope.writeApprovalMode === "auto-approve" ? `${done}。` : approvalSummary(scope, done),
+  };
+}

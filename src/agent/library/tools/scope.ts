@@ -1,0 +1,17 @@
+import type { LibraryAgentRunSpec } from "@/agent/library/run-spec";
+import type { LibraryToolState } from "./state";
+
+export type LibraryToolSpec = Pick<
+  LibraryAgentRunSpec,
+  "workspace" | "profile" | "sharedState" | "attachedSkills" | "writeApprovalMode"
+>;
+
+/** What the tools of one run share. They run one at a time, so nothing here needs a lock. */
+export interface ToolScope extends LibraryToolSpec, LibraryToolState {
+  /** Where entries may be created. */
+  readonly allowedStages: readonly string[];
+  /** Those, and every other stage that has an entry. */
+  readonly filterStages: readonly string[];
+  /** Entries that the model has read, found or created. It may edit only these. */
+  readonly seen: Set<string>;
+}
