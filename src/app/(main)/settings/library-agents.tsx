@@ -1,0 +1,1 @@
+export { LibraryAgentsRoute as default } from "@/ui/libraries/settings/screen";

@@ -1,0 +1,112 @@
+import {
+  ConversationPersistence,
+  type ConversationSlot,
+} from "@/application/saving/conversation-persistence";
+import { DocumentPersistence, type DocumentSlot } from "@/application/saving/document-persistence";
+import type { QuillmereService } from "@/application/service";
+import type { StoreAccess } from "@/application/state";
+import {
+  type LibraryManagementRepository,
+  StaleLibraryDocumentError,
+} from "@/domain/catalog/library/management";
+import {
+  type LibrarySelection,
+  libraryDocumentId,
+  sameLibrarySelection,
+} from "@/domain/catalog/library/selection";
+import { isLibraryOpen, openLibrarySelection } from "./state";
+
+/** The debounced saving of the open library's document and conversation. */
+export interface LibraryPersistence {
+  readonly documents: DocumentPersistence<LibrarySelection | null>;
+  readonly conversations: ConversationPersistence;
+  /** Saves both, and each even when the other fails. With no library open it does nothing. */
+  flush(): Promise<void>;
+  flushDocument(): Promise<void>;
+  /** Also journals the text first, for when the app may soon be gone. Never fails. */
+  flushBeforeLeaving(): Promise<void>;
+}
+
+export function createLibraryPersistence(
+  store: StoreAccess,
+  { libraryManagement, textJournal }: Pick<QuillmereService, "libraryManagement" | "textJournal">,
+): LibraryPersistence {
+  const documentSlot = libraryDocumentSlot(store, libraryManagement);
+  const documents = new DocumentPersistence(store, documentSlot, textJournal);
+  const conversationSlot = libraryConversationSlot(store, libraryManagement);
+  const conversations = new ConversationPersistence(store, conversationSlot);
+  const isUnsaved = () => store.get().librarySaveState !== "saved";
+
+  async function flushDocument(): Promise<void> {
+    if (isUnsaved()) await documents.flushDocument();
+  }
+
+  async function flushConversation(): Promise<void> {
+    if (isLibraryOpen(store.get())) await conversations.flushConversation();
+  }
+
+  return {
+    documents,
+    conversations,
+    flushDocument,
+    async flush() {
+      try {
+        await flushDocument();
+      } finally {
+        await flushConversation();
+      }
+    },
+    async flushBeforeLeaving() {
+      await Promise.allSettled([isUnsaved() && documents.journalAndFlush(), flushConversation()]);
+    },
+  };
+}
+
+function libraryDocumentSlot(
+  { get, set }: StoreAccess,
+  libraries: LibraryManagementRepository,
+): DocumentSlot<LibrarySelection | null> {
+  return {
+    textField: "libraryDraft",
+    saveStateField: "librarySaveState",
+    selection: openLibrarySelection,
+    keyOf: (selection) => (selection ? libraryDocumentId(selection) : ""),
+    async write({ selection, content }) {
+      const open = get().libraryWorkspace?.document;
+      if (!open || !sameLibrarySelection(open.selection, selection)) return;
+      const document = await libraries
+        .saveDocument(open.selection, content, open.revision)
+        .catch((failure) => {
+          if (failure instanceof StaleLibraryDocumentError) set({ libraryDraftOutdated: true });
+          throw failure;
+        });
+      const workspace = get().libraryWorkspace;
+      if (!workspace || !sameLibrarySelection(workspace.document.selection, selection)) return;
+      set({ libraryWorkspace: { ...workspace, document }, libraryDraftOutdated: false });
+    },
+  };
+}
+
+function libraryConversationSlot(
+  { get }: StoreAccess,
+  libraries: LibraryManagementRepository,
+): ConversationSlot {
+  return {
+    saveStateField: "libraryConversationSaveState",
+    saveErrorField: "libraryConversationSaveError",
+    // With no library open, the null id matches no save that is still under way.
+    read: ({ libraryWorkspace, conversation }) => ({
+      projectId: libraryWorkspace?.document.selection.libraryId ?? null,
+      conversation: libraryWorkspace?.conversation ?? conversation,
+    }),
+    showing: ({ libraryWorkspace }, conversation) => ({
+      libraryWorkspace: libraryWorkspace && { ...libraryWorkspace, conversation },
+    }),
+    async write({ projectId, conversation, writeOptions }) {
+      const open = openLibrarySelection(get());
+      // A library is closed with a save pending only when it is gone.
+      if (open?.libraryId !== projectId) return;
+      await libraries.saveConversation(open, conversation, writeOptions);
+    },
+  };
+}

@@ -1,0 +1,77 @@
+import type { StoreAccess } from "@/application/state";
+import { catalogViewState } from "@/application/workspace/view-state";
+import type {
+  LibraryManagementRepository,
+  LibraryWorkspace,
+} from "@/domain/catalog/library/management";
+import { type LibrarySelection, sameLibrarySelection } from "@/domain/catalog/library/selection";
+import { toAppError } from "@/domain/core/app-error";
+import { withAvailableSelectedModel } from "@/domain/models/available-model";
+import type { LibraryPersistence } from "./persistence";
+import { NO_OPEN_LIBRARY, openLibrarySelection } from "./state";
+
+/** Shows what is on disk of a library. Only `refresh` may be called while the author can type. */
+export interface LibraryReload {
+  show(loaded: LibraryWorkspace): void;
+  close(): void;
+  /** Shows a document after a change. Never fails: what can't be read is closed, and says why. */
+  showOrClose(selection: LibrarySelection): Promise<void>;
+  /** Reads the open library and the catalog again, keeping the conversation and what was typed. */
+  refresh(): Promise<void>;
+  refreshCatalog(): Promise<void>;
+}
+
+export function createLibraryReload(
+  { get, set }: StoreAccess,
+  libraries: LibraryManagementRepository,
+  { documents, conversations }: LibraryPersistence,
+): LibraryReload {
+  function show(loaded: LibraryWorkspace): void {
+    const { document, conversation: stored } = loaded;
+    const projectId = document.selection.libraryId;
+    conversations.acceptLoadedConversation({ projectId, conversation: stored });
+    const conversation = withAvailableSelectedModel(stored, get().modelSettings);
+    set({
+      ...NO_OPEN_LIBRARY,
+      libraryWorkspace: { ...loaded, conversation },
+      libraryDraft: document.content,
+    });
+  }
+
+  function close(): void {
+    documents.cancelScheduledDocument();
+    conversations.abandonConversation(conversations.captureConversation());
+    set(NO_OPEN_LIBRARY);
+  }
+
+  async function showOrClose(selection: LibrarySelection): Promise<void> {
+    try {
+      show(await libraries.load(selection, true));
+    } catch (failure) {
+      close();
+      set({ lastError: toAppError(failure) });
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    const before = get().libraryWorkspace?.document;
+    if (!before) return;
+    const loaded = await libraries.load(before.selection);
+    const state = get();
+    const open = state.libraryWorkspace;
+    if (!open || !sameLibrarySelection(openLibrarySelection(state), before.selection)) return;
+    const wasEdited = open.document !== before || state.librarySaveState !== "saved";
+    const document = wasEdited ? open.document : loaded.document;
+    set({
+      libraryWorkspace: { ...loaded, document, conversation: open.conversation },
+      ...(!wasEdited && { libraryDraft: document.content }),
+    });
+    await refreshCatalog();
+  }
+
+  async function refreshCatalog(): Promise<void> {
+    set(catalogViewState(await libraries.catalog()));
+  }
+
+  return { show, close, showOrClose, refresh, refreshCatalog };
+}

@@ -1,0 +1,90 @@
+import { isBlocked } from "@/application/busy-flags";
+import { failureMessage } from "@/application/outcome";
+import type { LibraryDocument } from "@/domain/catalog/library/management";
+import { type LibrarySelection, libraryDocumentId } from "@/domain/catalog/library/selection";
+import { currentState, useAppStore } from "@/ui/app-store";
+import { EditorPage } from "@/ui/editor/page";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { useOpenLibrary } from "@/ui/libraries/use-open-library";
+import { LibraryBreadcrumb } from "./breadcrumb";
+import { LibraryMetadataAction } from "./metadata-action";
+import { KeptDraftNotice, SkillFormatNotice } from "./notices";
+import { libraryText } from "./text";
+
+interface LibraryEditorScreenProps {
+  /** The writing page is the one in view. */
+  readonly active: boolean;
+  readonly document: LibraryDocument;
+}
+
+/** The writing page of the open library, mounted anew for each document. */
+export function LibraryEditorScreen({ active, document }: LibraryEditorScreenProps) {
+  const { selection, title, readOnly } = document;
+  const busy = useAppStore((app) => isBlocked(app, "library-edit"));
+  const hasSaveFailed = useAppStore((app) => app.librarySaveState === "error");
+  const isBuiltin = useAppStore((app) => app.libraryWorkspace?.context.readOnly);
+  const readOnlyHint = isBuiltin ? "内置技能库只读" : "该作品上次同步写入未完成，已暂停编辑。";
+  const isEntry = selection.entryId !== null;
+  return (
+    <EditorPage
+      active={active}
+      text={libraryText}
+      documentKey={libraryDocumentId(selection)}
+      busy={busy}
+      readOnly={readOnly}
+      words={{
+        viewMode: "库文本显示模式",
+        preview: `${title} 预览`,
+        emptyPreview: readOnly ? "暂无内容。" : "暂无内容，切换到「编辑」开始填写。",
+        field: `${title} Markdown 文本`,
+        hint: readOnly ? readOnlyHint : "轻点文本开始编辑，修改会自动保存",
+        placeholder: "在这里编辑库说明或条目内容…",
+      }}
+      breadcrumb={<LibraryBreadcrumb active={active} document={document} />}
+      actions={
+        <>
+          {hasSaveFailed && !readOnly && <SaveRetry selection={selection} disabled={busy} />}
+          {isEntry && (
+            <LibraryMetadataAction
+              key={String(active)} // its dialog closes when the page leaves the view
+              document={document}
+              disabled={!active || busy}
+            />
+          )}
+        </>
+      }
+      notices={(tools) => (
+        <>
+          <KeptDraftNotice selection={selection} disabled={busy} onRestore={tools.changeText} />
+          {isEntry && selection.domain === "skill" && <SkillFormatNotice />}
+        </>
+      )}
+    />
+  );
+}
+
+interface SaveRetryProps {
+  readonly selection: LibrarySelection;
+  readonly disabled: boolean;
+}
+
+/** An outdated draft can't be saved by trying again: the way out is to reopen its document. */
+function SaveRetry({ selection, disabled }: SaveRetryProps) {
+  const { showError } = useAppToast();
+  const isOutdated = useAppStore((app) => app.libraryDraftOutdated);
+  const open = useOpenLibrary("请在当前生成结束后打开文本。");
+  const retry = async () => {
+    const outcome = await currentState().flushLibrary();
+    if (outcome.status !== "done") showError(failureMessage(outcome, "文本未能保存，请重试。"));
+  };
+  return (
+    <AppButton
+      inline
+      tone="ghost"
+      label={isOutdated ? "重新打开" : "重试保存"}
+      disabled={disabled}
+      onPress={isOutdated ? () => open(selection) : retry}
+    />
+  );
+}
