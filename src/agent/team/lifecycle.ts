@@ -1,0 +1,157 @@
+import type { Agent } from "@/agent/loop/agent";
+import { type AgentEvent, endedReply } from "@/agent/loop/events";
+import { isFailedReply, toolCallsOf, userTextMessage } from "@/agent/loop/messages";
+import type { RetryPolicy } from "@/agent/loop/retry/policy";
+import type { RetryRequestBoundary } from "@/agent/loop/retry/request-boundary";
+import {
+  type RetrySchedule,
+  runAgentWithTurnRetries,
+  type TurnState,
+} from "@/agent/loop/retry/turn-retries";
+import { onAbort } from "@/agent/transport/http/abort";
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { contentText } from "@/agent/transport/messages/system-messages";
+import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
+import { SUBAGENT_SUMMARY_MAX_LENGTH } from "@/domain/conversation/replies/subagent-events";
+import { QuillmereError } from "@/domain/core/app-error";
+import { textStart } from "@/domain/core/text/cut-text";
+import type { CustomModelConfig } from "@/domain/models/settings";
+import {
+  type ModelUsageRecorder,
+  modelUsageObservation,
+  recordModelUsage,
+} from "@/domain/models/usage-records";
+import { failedOutcome, type SubagentOutcome } from "@/domain/teams/subagent-call";
+import { abortedOutcome, type ChildRun, stoppedOutcome } from "./child-run";
+import { type ChildEventProjector, childUsage } from "./projection";
+import { createSubagentReplyGuard, type SubagentReplyGuard } from "./reply-guard";
+
+export interface AgentLifecycleInput {
+  readonly run: ChildRun;
+  readonly agent: Agent;
+  readonly modelConfig: CustomModelConfig;
+  readonly retry: Pick<RetryRequestBoundary, "classifyFailure">;
+  readonly retryPolicy?: RetryPolicy | undefined;
+  /** The first user message. */
+  readonly task: string;
+  readonly projector: ChildEventProjector;
+  readonly usage: ModelUsageRecorder;
+  readonly now: () => string;
+  /** For a child that gives its result through a tool, not as its last reply. */
+  readonly finalSummary?: (() => string | undefined) | undefined;
+}
+
+/**
+ * Drives a child's agent to exactly one outcome. A stop is reported at once, but the promise waits
+ * until the agent has ended, so that no request outlives its task.
+ */
+export async function runAgentLifecycle(input: AgentLifecycleInput): Promise<SubagentOutcome> {
+  const { run, agent, projector } = input;
+  const turns = new ChildTurns(input);
+  const stopListening = onAbort(run.signal, () => {
+    projector.requestCancellation();
+    agent.abort();
+  });
+  // An idle agent ignores `abort`, so nothing may be awaited between this check and its prompt.
+  const work = run.accepting() ? turns.runToEnd() : undefined;
+  await Promise.race([work, run.stopped]);
+  const outcome = run.complete(turns.outcome());
+  await work;
+  stopListening();
+  return outcome;
+}
+
+class ChildTurns {
+  private readonly guard: SubagentReplyGuard;
+  /** The last complete reply without a tool call. */
+  private terminalMessage: AssistantMessage | undefined;
+  private terminalError: string | undefined;
+  private terminalAborted = false;
+
+  constructor(private readonly input: AgentLifecycleInput) {
+    this.guard = createSubagentReplyGuard(input.agent);
+  }
+
+  /** Never fails: the failure becomes the outcome. */
+  async runToEnd(): Promise<void> {
+    const { run, agent, task, retry, retryPolicy, modelConfig } = this.input;
+    // Else a stop during a tool call would add a turn that the ledger counts as a model call.
+    agent.finishTurn = () => (run.accepting() ? undefined : { action: "end" });
+    try {
+      await runAgentWithTurnRetries({
+        agent,
+        initialPrompt: userTextMessage(task),
+        runId: run.identity.childId,
+        signal: run.signal,
+        classifyFailure: retry.classifyFailure,
+        retryPolicy,
+        onEvent: (event) => this.observe(event),
+        onAssistantMessageEnded: (reply, turn) => this.recordUsage(reply, turn),
+        onRetryScheduled: (schedule) => this.reportRetry(schedule),
+      });
+    } catch (failure) {
+      if (!run.accepting()) return; // the stop has cut a wait short, and decides the outcome
+      this.terminalError =
+        failure instanceof QuillmereError
+          ? failure.message
+          : safeAgentMessageError(failure, modelConfig).message;
+    }
+  }
+
+  outcome(): SubagentOutcome {
+    const { run, finalSummary } = this.input;
+    const reason = run.stopReason();
+    if (reason === "timeout") return stoppedOutcome(run);
+    if (reason === "parent" || (!reason && this.terminalAborted)) {
+      return abortedOutcome(this.terminalError);
+    }
+    const result = finalSummary?.();
+    if (result !== undefined) return handedOver(result);
+    if (reason === "cut-off") return failedOutcome(this.guard.cutOffMessage());
+    if (this.terminalError) return failedOutcome(this.terminalError);
+    if (!this.terminalMessage) return failedOutcome("子智能体运行结束，但没有返回最终交接摘要。");
+    return handedOver(contentText(this.terminalMessage.content, ""));
+  }
+
+  private observe(event: AgentEvent): void {
+    const { run, projector, modelConfig, finalSummary } = this.input;
+    if (!run.accepting()) return;
+    projector.project(event);
+    const reply = endedReply(event);
+    if (!reply) return;
+    if (isFailedReply(reply) || reply.errorMessage) {
+      this.terminalAborted = reply.stopReason === "aborted";
+      this.terminalError = safeAgentMessageError(reply, modelConfig).message;
+      return;
+    }
+    const verdict = this.guard.inspect(reply, finalSummary?.() !== undefined);
+    if (verdict === "cut-off") run.stop("cut-off");
+    if (verdict === "final" && toolCallsOf(reply).length === 0) this.terminalMessage = reply;
+  }
+
+  /** Also after a stop, and for attempts that are repeated: their tokens are paid for. */
+  private recordUsage(reply: AssistantMessage, turn: TurnState): void {
+    const { run, modelConfig, usage, now } = this.input;
+    const activity = childUsage(reply, turn, modelConfig.id);
+    if (activity) run.emit(activity);
+    const record = modelUsageObservation(reply, modelConfig, {
+      id: `${run.identity.childId}:${turn.turnId}:attempt:${turn.attempt}`,
+      occurredAt: now(),
+      module: "writing",
+      actor: "subagent",
+    });
+    recordModelUsage(usage, record);
+  }
+
+  private reportRetry({ nextAttempt, maxAttempts, retryAt }: RetrySchedule): void {
+    const summary = `子智能体网络连接波动，将进行第 ${nextAttempt - 1}/${maxAttempts - 1} 次重试。`;
+    this.input.run.emit({ type: "retry-scheduled", summary, nextAttempt, maxAttempts, retryAt });
+  }
+}
+
+function handedOver(text: string): SubagentOutcome {
+  const summary = textStart(text.trim(), SUBAGENT_SUMMARY_MAX_LENGTH);
+  return summary
+    ? { status: "completed", summary }
+    : failedOutcome("子智能体没有生成可交接的摘要。");
+}
