@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { subagentDrawCountSchema } from "@/domain/conversation/subagent-events";
+import { subagentDrawCountSchema } from "@/domain/conversation/replies/subagent-events";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { modelChoiceFields, validateSubagentCustomModel } from "./model-choice";
@@ -20,13 +20,13 @@ export const DEFAULT_SUBAGENT_DRAW_EVALUATOR_PROMPT = [
 ].join("\n");
 
 /** Who picks the result: the author, or the evaluator. */
-export const SubagentDrawSelectionSchema = v.picklist(["manual", "auto"]);
+const SubagentDrawSelectionSchema = v.picklist(["manual", "auto"]);
 
 /** A set number of results for every task, or as many as the parent agent asks for. */
-export const SubagentDrawCountModeSchema = v.picklist(["fixed", "auto"]);
+const SubagentDrawCountModeSchema = v.picklist(["fixed", "auto"]);
 
 /** The model that picks a result, and how it is told to. */
-export const SubagentDrawEvaluatorSchema = v.pipe(
+const SubagentDrawEvaluatorSchema = v.pipe(
   v.strictObject({
     prompt: v.exactOptional(trimmedTextSchema(1, SUBAGENT_DRAW_EVALUATOR_PROMPT_MAX_LENGTH)),
     ...modelChoiceFields,

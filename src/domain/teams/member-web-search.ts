@@ -30,10 +30,3 @@ export function withSubagentWebSearchMode(
   const saved = savedSubagentWebSearchMode(mode);
   return saved === undefined ? member : { ...member, webSearchMode: saved };
 }
-
-export function sameSubagentWebSearchMode(
-  one: SubagentWebSearchMode | undefined,
-  other: SubagentWebSearchMode | undefined,
-): boolean {
-  return savedSubagentWebSearchMode(one) === savedSubagentWebSearchMode(other);
-}

@@ -5,14 +5,14 @@ import { type SubagentDrawSettings, SubagentDrawSettingsSchema } from "./draw-se
 import { modelChoiceFields, validateSubagentCustomModel } from "./model-choice";
 
 export const SHORT_AGENT_SUBAGENT_MAX_COUNT = 60;
-export const SCRIPT_AGENT_SUBAGENT_MAX_COUNT = 60;
+const SCRIPT_AGENT_SUBAGENT_MAX_COUNT = 60;
 export const LONG_AGENT_SUBAGENT_MAX_COUNT = 60;
-export const SHORT_AGENT_SUBAGENT_ID_MAX_LENGTH = 120;
+const SHORT_AGENT_SUBAGENT_ID_MAX_LENGTH = 120;
 export const SHORT_AGENT_SUBAGENT_NAME_MAX_LENGTH = 80;
 export const SHORT_AGENT_SUBAGENT_DESCRIPTION_MAX_LENGTH = 1000;
 export const SHORT_AGENT_SUBAGENT_SYSTEM_PROMPT_MAX_LENGTH = 20_000;
 
-export const SubagentAgentModeSchema = v.picklist([
+const SubagentAgentModeSchema = v.picklist([
   "standard", // reads the work and proposes changes
   "pure-read", // reads the work and its materials
   "pure-bare", // knows nothing but its task
@@ -43,7 +43,6 @@ export const ShortAgentSubagentDefinitionSchema = v.pipe(
   }),
   rules((member, report) => validateSubagentCustomModel(member, report)),
 );
-export const ScriptAgentSubagentDefinitionSchema = ShortAgentSubagentDefinitionSchema;
 export type SubagentDefinition = RecordOf<typeof ShortAgentSubagentDefinitionSchema>;
 
 export const ShortAgentSubagentDefinitionsSchema = membersSchema(SHORT_AGENT_SUBAGENT_MAX_COUNT);
@@ -59,7 +58,7 @@ function membersSchema(most: number) {
 }
 
 /** Ids and names tell members apart, whatever their letter case and the language of the device. */
-export function validateUniqueSubagents(
+function validateUniqueSubagents(
   members: readonly SubagentDefinition[],
   report: ReportIssue,
 ): void {

@@ -1,13 +1,17 @@
 import * as v from "valibot";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import type { ReportIssue } from "@/domain/core/schema";
-import { TemperatureSchema, ThinkingLevelSchema } from "@/domain/models/settings";
+import {
+  type CustomModelConfig,
+  isSelectableModel,
+  TemperatureSchema,
+  ThinkingLevelSchema,
+} from "@/domain/models/settings";
 
-export const SHORT_AGENT_SUBAGENT_MODEL_ID_MAX_LENGTH = 120;
+const SHORT_AGENT_SUBAGENT_MODEL_ID_MAX_LENGTH = 120;
 
 /** The parent agent's model with its settings, or one of the member's own. */
-export const ShortAgentSubagentModelModeSchema = v.picklist(["inherit", "custom"]);
-export const ScriptAgentSubagentModelModeSchema = ShortAgentSubagentModelModeSchema;
+const ShortAgentSubagentModelModeSchema = v.picklist(["inherit", "custom"]);
 
 export const modelChoiceFields = {
   modelMode: v.exactOptional(ShortAgentSubagentModelModeSchema, "inherit"),
@@ -16,7 +20,8 @@ export const modelChoiceFields = {
   temperature: v.exactOptional(TemperatureSchema),
 };
 
-interface ModelChoice {
+/** The fields that a member and the evaluator of its draws share. */
+export interface ModelChoice {
   readonly modelMode: "inherit" | "custom";
   readonly modelId?: string;
   readonly thinkingLevel?: string;
@@ -33,4 +38,21 @@ export function validateSubagentCustomModel(choice: ModelChoice, report: ReportI
   } else if (thinkingLevel === "off" && temperature === undefined) {
     report(["temperature"], "思考等级关闭时必须选择温度。");
   }
+}
+
+export type ModelChoiceMismatch = "model" | "thinking-level" | "temperature";
+
+/** The first setting of an own model that the configured models no longer offer. */
+export function modelChoiceMismatch(
+  { modelMode, modelId, thinkingLevel, temperature }: ModelChoice,
+  models: readonly CustomModelConfig[],
+): ModelChoiceMismatch | undefined {
+  if (modelMode !== "custom") return undefined;
+  const model = models.find(({ id }) => id === modelId);
+  if (!model || !isSelectableModel(model)) return "model";
+  if (thinkingLevel === "off") {
+    return model.temperatureOptions.some((one) => one === temperature) ? undefined : "temperature";
+  }
+  const isOffered = model.thinkingLevelOptions.some((level) => level === thinkingLevel);
+  return model.reasoning && isOffered ? undefined : "thinking-level";
 }

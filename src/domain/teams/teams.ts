@@ -1,18 +1,19 @@
 import * as v from "valibot";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import {
+  LongAgentSubagentDefinitionsSchema,
   ScriptAgentSubagentDefinitionsSchema,
   ShortAgentSubagentDefinitionsSchema,
 } from "./members";
 
 /** The agents that lead a team, by kind of work. */
-export const SHORT_WORKSPACE_AGENT_IDS = ["short"] as const;
-export const SCRIPT_WORKSPACE_AGENT_IDS = ["script"] as const;
-export const LONG_AGENT_IDS = ["long"] as const;
+const SHORT_WORKSPACE_AGENT_IDS = ["short"] as const;
+const SCRIPT_WORKSPACE_AGENT_IDS = ["script"] as const;
+const LONG_AGENT_IDS = ["long"] as const;
 
-export const ShortWorkspaceAgentIdSchema = v.picklist(SHORT_WORKSPACE_AGENT_IDS);
-export const ScriptWorkspaceAgentIdSchema = v.picklist(SCRIPT_WORKSPACE_AGENT_IDS);
-export const LongAgentIdSchema = v.picklist(LONG_AGENT_IDS);
+const ShortWorkspaceAgentIdSchema = v.picklist(SHORT_WORKSPACE_AGENT_IDS);
+const ScriptWorkspaceAgentIdSchema = v.picklist(SCRIPT_WORKSPACE_AGENT_IDS);
+const LongAgentIdSchema = v.picklist(LONG_AGENT_IDS);
 
 /** Tasks of one call that run side by side in a team that allows it. */
 export const SUBAGENT_PARALLEL_MAX_CONCURRENCY = 5;
@@ -20,16 +21,21 @@ export const SUBAGENT_PARALLEL_MAX_CONCURRENCY = 5;
 export const SUBAGENT_CHILD_RUN_MAX_CONCURRENCY = 10;
 
 /** Whether several tasks of one call may run at once. */
-export const AgentTeamParallelSubagentsSchema = v.exactOptional(v.boolean(), false);
+const AgentTeamParallelSubagentsSchema = v.exactOptional(v.boolean(), false);
 
-export const AgentTeamSchema = v.strictObject({
+const AgentTeamSchema = v.strictObject({
   parentAgentId: ShortWorkspaceAgentIdSchema,
   subagents: ShortAgentSubagentDefinitionsSchema,
 });
 
-export const ScriptAgentTeamSchema = v.strictObject({
+const ScriptAgentTeamSchema = v.strictObject({
   parentAgentId: ScriptWorkspaceAgentIdSchema,
   subagents: ScriptAgentSubagentDefinitionsSchema,
+});
+
+const LongAgentTeamSchema = v.strictObject({
+  parentAgentId: LongAgentIdSchema,
+  subagents: LongAgentSubagentDefinitionsSchema,
 });
 
 export const AgentTeamSettingsSchema = v.pipe(
@@ -40,7 +46,6 @@ export const AgentTeamSettingsSchema = v.pipe(
   }),
   rules(({ teams }, report) => validateCompleteAgentTeams(teams, report)),
 );
-export const AgentTeamSettingsInputSchema = AgentTeamSettingsSchema;
 export type AgentTeamSettings = RecordOf<typeof AgentTeamSettingsSchema>;
 
 export const ScriptAgentTeamSettingsSchema = v.pipe(
@@ -51,15 +56,24 @@ export const ScriptAgentTeamSettingsSchema = v.pipe(
   }),
   rules(({ teams }, report) => validateCompleteScriptAgentTeams(teams, report)),
 );
-export const ScriptAgentTeamSettingsInputSchema = ScriptAgentTeamSettingsSchema;
 export type ScriptAgentTeamSettings = RecordOf<typeof ScriptAgentTeamSettingsSchema>;
+
+export const LongAgentTeamSettingsSchema = v.pipe(
+  v.strictObject({
+    workspaceType: v.literal("long"),
+    parallelSubagents: AgentTeamParallelSubagentsSchema,
+    teams: v.pipe(v.array(LongAgentTeamSchema), v.length(LONG_AGENT_IDS.length)),
+  }),
+  rules(({ teams }, report) =>
+    reportIncompleteTeams(teams, LONG_AGENT_IDS, "long parent agent team", report),
+  ),
+);
+export type LongAgentTeamSettings = RecordOf<typeof LongAgentTeamSettingsSchema>;
 
 export const WorkspaceAgentTeamSettingsSchema = v.variant("workspaceType", [
   AgentTeamSettingsSchema,
   ScriptAgentTeamSettingsSchema,
 ]);
-export const WorkspaceAgentTeamSettingsInputSchema = WorkspaceAgentTeamSettingsSchema;
-export type WorkspaceAgentTeamSettings = RecordOf<typeof WorkspaceAgentTeamSettingsSchema>;
 
 export const DEFAULT_AGENT_TEAM_SETTINGS: AgentTeamSettings = {
   workspaceType: "short",
@@ -73,18 +87,21 @@ export const DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS: ScriptAgentTeamSettings = {
   teams: SCRIPT_WORKSPACE_AGENT_IDS.map((parentAgentId) => ({ parentAgentId, subagents: [] })),
 };
 
+export const DEFAULT_LONG_AGENT_TEAM_SETTINGS: LongAgentTeamSettings = {
+  workspaceType: "long",
+  parallelSubagents: false,
+  teams: LONG_AGENT_IDS.map((parentAgentId) => ({ parentAgentId, subagents: [] })),
+};
+
 interface LedTeam {
   readonly parentAgentId: string;
 }
 
-export function validateCompleteAgentTeams(teams: readonly LedTeam[], report: ReportIssue): void {
+function validateCompleteAgentTeams(teams: readonly LedTeam[], report: ReportIssue): void {
   reportIncompleteTeams(teams, SHORT_WORKSPACE_AGENT_IDS, "parent agent team", report);
 }
 
-export function validateCompleteScriptAgentTeams(
-  teams: readonly LedTeam[],
-  report: ReportIssue,
-): void {
+function validateCompleteScriptAgentTeams(teams: readonly LedTeam[], report: ReportIssue): void {
   reportIncompleteTeams(teams, SCRIPT_WORKSPACE_AGENT_IDS, "script parent agent team", report);
 }
 

@@ -1,0 +1,1 @@
+export { AgentTeamScreen as default } from "@/ui/teams/settings/screen";
