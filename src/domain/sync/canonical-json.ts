@@ -1,13 +1,54 @@
+import { isRecord } from "@/domain/core/is-record";
+
 /**
  * The one text that a value has on every device, so that texts and their hashes can be compared:
  * members sorted by code units, those without a value left out, no white space.
  */
 export function stableSyncJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map((item) => stableSyncJson(item)).join(",")}]`;
-  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
-  const members = Object.entries(value)
-    .filter(([, member]) => member !== undefined)
-    .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([name, member]) => `${JSON.stringify(name)}:${stableSyncJson(member)}`);
+  if (!isRecord(value)) return JSON.stringify(value) ?? "null";
+  const members: string[] = [];
+  for (const name of Object.keys(value).sort()) {
+    const member = value[name];
+    if (member !== undefined) members.push(`${JSON.stringify(name)}:${stableSyncJson(member)}`);
+  }
   return `{${members.join(",")}}`;
+}
+
+/** Whether both are absent, or have the same canonical text. That text is never built. */
+export function syncEqual(a: unknown, b: unknown): boolean {
+  return syncEqualExcept(NO_NAMES, a, b);
+}
+
+const NO_NAMES: ReadonlySet<string> = new Set();
+
+/** Like `syncEqual`, but members with the given names don't count, at any depth. */
+export function syncEqualExcept(ignored: ReadonlySet<string>, a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (a === undefined || b === undefined) return false;
+  if (Array.isArray(a) && Array.isArray(b)) {
+    if (a.length !== b.length) return false;
+    for (let at = 0; at < a.length; at++) {
+      if (!syncEqualExcept(ignored, a[at] ?? null, b[at] ?? null)) return false;
+    }
+    return true;
+  }
+  if (!isRecord(a) || !isRecord(b)) return isWrittenAsNull(a) && isWrittenAsNull(b);
+  for (const name of Object.keys(a)) {
+    const other = ownMember(b, name);
+    if (a[name] === other || ignored.has(name)) continue;
+    if (!syncEqualExcept(ignored, a[name], other)) return false;
+  }
+  return Object.keys(b).every(
+    (name) => Object.hasOwn(a, name) || b[name] === undefined || ignored.has(name),
+  );
+}
+
+/** A member of a map whose keys come from outside, never one that objects inherit. */
+export function ownMember<T>(map: Readonly<Record<string, T>>, name: string): T | undefined {
+  return Object.hasOwn(map, name) ? map[name] : undefined;
+}
+
+function isWrittenAsNull(value: unknown): boolean {
+  return value === null || (typeof value === "number" && !Number.isFinite(value));
 }

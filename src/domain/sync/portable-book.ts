@@ -1,13 +1,15 @@
 import * as v from "valibot";
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/kinds";
-import { areDistinct } from "@/domain/core/distinct";
 import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { syncPathSchema, syncTimeSchema } from "./item";
 
 /** The id that the characters' text, or the overview of their list, has on every device. */
 export const CHARACTER_DESIGN_ID = "character_design";
+
+export const PORTABLE_STAGE_TITLE_MAX_LENGTH = 120;
 
 export function sectionBodyId(sectionId: string): string {
   return `draft-section:${sectionId}:body`;
@@ -103,7 +105,7 @@ export const portableBookSchema = v.pipe(
       v.array(
         v.strictObject({
           id: textSchema(1, 120),
-          title: textSchema(1, 120),
+          title: textSchema(1, PORTABLE_STAGE_TITLE_MAX_LENGTH),
           description: textSchema(1, 20_000),
           enabled: v.boolean(),
         }),

@@ -1,6 +1,6 @@
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
-import { textStart } from "@/domain/core/cut-text";
 import { parse } from "@/domain/core/schema";
+import { textStart } from "@/domain/core/text/cut-text";
 import {
   type BookCreationDefaults,
   MAX_IMPORTED_PLOT_STAGE_KEYS,

@@ -1,0 +1,25 @@
+import { wholeNumberSchema } from "@/domain/core/field-schemas";
+import type { RecordOf } from "@/domain/core/schema";
+import { syncIdSchema, syncMapSchema } from "./item";
+
+/** A vector clock: how many revisions of one item each device has made. */
+export const syncClockSchema = syncMapSchema(syncIdSchema, wholeNumberSchema(0));
+export type SyncClock = RecordOf<typeof syncClockSchema>;
+
+/** Whether `a` has seen everything that `b` has. */
+export function clockIncludes(a: SyncClock, b: SyncClock): boolean {
+  const counts = new Map(Object.entries(a));
+  return Object.entries(b).every(([device, count]) => (counts.get(device) ?? 0) >= count);
+}
+
+export function isStrictlyNewer(a: SyncClock, b: SyncClock): boolean {
+  return clockIncludes(a, b) && !clockIncludes(b, a);
+}
+
+export function mergeSyncClocks(clocks: readonly SyncClock[]): SyncClock {
+  const merged = new Map<string, number>();
+  for (const [device, count] of clocks.flatMap((clock) => Object.entries(clock))) {
+    merged.set(device, Math.max(merged.get(device) ?? 0, count));
+  }
+  return Object.fromEntries(merged);
+}

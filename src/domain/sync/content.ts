@@ -1,0 +1,66 @@
+import { isRecord } from "@/domain/core/is-record";
+import { memoizeWeakly } from "@/domain/core/memoize-weakly";
+import { syncEqualExcept } from "./canonical-json";
+import type { SyncItem } from "./item";
+
+/** JSON members that change with every save, and say nothing about the content. */
+export const BOOKKEEPING_MEMBERS: ReadonlySet<string> = new Set([
+  "revision",
+  "projectRevision",
+  "updatedAt",
+]);
+
+/** Whether two items are equal apart from the bookkeeping in their JSON files. */
+export function sameSyncContent(a: SyncItem | null, b: SyncItem | null): boolean {
+  if (a === b) return true;
+  if (a === null || b === null) return false;
+  const known = comparisonsOf(a).get(b) ?? comparisonsOf(b).get(a);
+  if (known !== undefined) return known;
+  const same = a.kind === b.kind && a.id === b.id && a.title === b.title && sameFiles(a, b);
+  comparisonsOf(a).set(b, same);
+  return same;
+}
+
+/** A run compares the same two items many times, and may have to parse a novel's index for it. */
+const comparisonsOf = memoizeWeakly((_: SyncItem) => new WeakMap<SyncItem, boolean>());
+
+function sameFiles({ files: a }: SyncItem, { files: b }: SyncItem): boolean {
+  const paths = Object.keys(a);
+  if (paths.length !== Object.keys(b).length) return false;
+  const differing = paths.filter((path) => a[path] !== b[path]);
+  // A changed chapter decides the matter before any JSON is parsed.
+  return differing.every(isJsonFile) && differing.every((path) => sameJson(a[path], b[path]));
+}
+
+function sameJson(a: string | undefined, b: string | undefined): boolean {
+  if (a === undefined || b === undefined) return false;
+  try {
+    return syncEqualExcept(BOOKKEEPING_MEMBERS, JSON.parse(a), JSON.parse(b));
+  } catch {
+    return false; // a damaged file differs; it must not end the status and the sync of other items
+  }
+}
+
+export function isJsonFile(path: string): boolean {
+  return path.endsWith(".json");
+}
+
+/** The form of an item that `sameSyncContent` compares. */
+export function syncContent(item: SyncItem | null) {
+  if (item === null) return null;
+  const files = Object.entries(item.files).map(([path, text]): [string, unknown] => [
+    path,
+    isJsonFile(path) ? withoutBookkeeping(JSON.parse(text)) : text,
+  ]);
+  return { ...item, files: Object.fromEntries(files) };
+}
+
+function withoutBookkeeping(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutBookkeeping);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([name]) => !BOOKKEEPING_MEMBERS.has(name))
+      .map(([name, member]) => [name, withoutBookkeeping(member)]),
+  );
+}

@@ -1,0 +1,178 @@
+import { textStart } from "@/domain/core/text/cut-text";
+import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
+import type { ConversationSyncLocalState } from "@/domain/sync/conversations/local-state";
+import type { ConversationGrant, ConversationSyncParts } from "@/domain/sync/conversations/ports";
+import type {
+  ConversationSyncBookSummary,
+  ConversationSyncCommit,
+} from "@/domain/sync/conversations/records";
+import { checkCancelled } from "@/domain/sync/errors";
+import type { SyncRuntime } from "@/domain/sync/ports";
+import type { SyncDirection } from "@/domain/sync/requests";
+import type { ConversationSyncIssue } from "@/domain/sync/status";
+import type { SyncWork } from "@/services/sync/options";
+import { type BookResult, syncConversationBook } from "./book";
+import type { ConversationRemote, LoadedConversationCommit } from "./remote";
+import { remoteConversationBooks } from "./state";
+
+export interface ConversationRun {
+  readonly parts: ConversationSyncParts;
+  readonly remote: ConversationRemote;
+  readonly runtime: Pick<SyncRuntime, "now">;
+  readonly spaceId: string;
+  readonly deviceId: string;
+  readonly deviceName: string;
+  readonly direction: SyncDirection;
+  /** The works that are on this device and have been synced. */
+  readonly works: readonly SyncWork[];
+  readonly signal: AbortSignal;
+  progress(title: string): void;
+}
+
+/** What a run starts from. */
+interface Known {
+  readonly state: ConversationSyncLocalState;
+  readonly own: ConversationSyncLocalState["published"];
+  readonly others: readonly LoadedConversationCommit[];
+}
+
+type Contents = Pick<ConversationSyncCommit, "books" | "receipts" | "deviceName">;
+
+/** Syncs the conversations of the enabled works, publishes one commit, and returns the new state. */
+export async function runConversationSync(
+  run: ConversationRun,
+  state: ConversationSyncLocalState,
+): Promise<ConversationSyncLocalState> {
+  const { remote, deviceId, deviceName } = run;
+  const { loaded, unreadable } = await remote.commits(run.spaceId);
+  const mine = loaded.find((device) => device.deviceId === deviceId);
+  const own = mine ? { hash: mine.hash, commit: mine.commit } : state.published;
+  const others = loaded.filter((device) => device !== mine);
+
+  const { summaries, books, counts, ...synced } = await syncBooks(run, { state, own, others });
+  const unreadableOthers = unreadable.filter((id) => id !== deviceId);
+  const issues = [...unreadableOthers.map(unreadableIssue), ...synced.issues];
+  // An upload takes nothing in. Noted as merged, the others' messages would be skipped from now on.
+  const hasMergedAll = issues.length === 0 && run.direction !== "upload";
+  const receipts = hasMergedAll ? await receiptsFor(remote, others) : (own?.commit.receipts ?? {});
+
+  const contents = { books: summaries, receipts, deviceName };
+  // A cut upload can leave half a head, which only this device can repair.
+  const mustPublish = unreadable.includes(deviceId) || differs(contents, own?.commit);
+  return {
+    ...state,
+    published: mustPublish ? await publish(run, contents, own?.commit) : own,
+    books,
+    merged: hasMergedAll
+      ? Object.fromEntries(others.map((device) => [device.deviceId, device.hash]))
+      : state.merged,
+    remoteBooks: remoteConversationBooks(others),
+    remoteDevices: others.length,
+    lastRun: { at: run.runtime.now(), ...counts },
+    issues,
+  };
+}
+
+async function syncBooks(run: ConversationRun, known: Known) {
+  const titles = new Map(run.works.map(({ key, title }) => [key, title]));
+  const summaries: Record<string, ConversationSyncBookSummary> = {};
+  const books = { ...known.state.books };
+  const counts = { uploaded: 0, downloaded: 0 };
+  const issues: ConversationSyncIssue[] = [];
+  for (const key of known.state.enabledKeys) {
+    checkCancelled(run.signal);
+    const title = titles.get(key);
+    if (title === undefined) {
+      if (known.others.some(({ commit }) => key in commit.books)) {
+        issues.push({ key, title: textStart(key, 512), code: "conversationsWorkMissing" });
+      }
+      continue;
+    }
+    run.progress(`正在同步对话：${title}`);
+    try {
+      const { summary, sessions, uploaded, downloaded, issue } = await syncBook(run, known, key);
+      books[key] = { sessions };
+      if (summary) summaries[key] = summary;
+      counts.uploaded += uploaded;
+      counts.downloaded += downloaded;
+      if (issue) issues.push({ key, title, code: issue });
+    } catch (failure) {
+      if (run.signal.aborted) throw failure;
+      const previous = known.own?.commit.books[key];
+      if (previous) summaries[key] = previous;
+      issues.push({ key, title, code: "conversationsFailed" });
+    }
+  }
+  return { summaries, books, counts, issues };
+}
+
+async function syncBook(run: ConversationRun, known: Known, key: string): Promise<BookResult> {
+  const { parts, remote, spaceId, direction, signal } = run;
+  const { state, own, others } = known;
+  const port = parts.port(key);
+  let grant: ConversationGrant | undefined;
+  let result: BookResult | undefined;
+  try {
+    result = await syncConversationBook({
+      key,
+      spaceId,
+      remote,
+      port,
+      direction,
+      signal,
+      now: run.runtime.now(),
+      own: own?.commit.books[key] ?? null,
+      others: others.flatMap(({ deviceId, hash, commit: { deviceName, books } }) => {
+        const summary = books[key];
+        return summary && state.merged[deviceId] !== hash ? { deviceName, summary } : [];
+      }),
+      local: new Map(Object.entries(state.books[key]?.sessions ?? {})),
+      async lease() {
+        if (parts.busy()) return false;
+        grant = await parts.lease.acquire([port.logicalKey]);
+        return grant.released.includes(port.logicalKey);
+      },
+    });
+    return result;
+  } finally {
+    await grant?.finish(result?.downloaded ? [port.logicalKey] : []);
+  }
+}
+
+function unreadableIssue(deviceId: string): ConversationSyncIssue {
+  return { key: `device:${deviceId}`, title: deviceId, code: "conversationsUnreadable" };
+}
+
+async function receiptsFor(
+  remote: ConversationRemote,
+  devices: readonly LoadedConversationCommit[],
+): Promise<Contents["receipts"]> {
+  const receipts = new Map<string, string>();
+  for (const { deviceId, commit } of devices) {
+    receipts.set(deviceId, await remote.hashOf(stableSyncJson(commit.books)));
+  }
+  return Object.fromEntries(receipts);
+}
+
+function differs(contents: Contents, previous: ConversationSyncCommit | undefined): boolean {
+  if (previous === undefined) return Object.keys(contents.books).length > 0;
+  const { books, receipts, deviceName } = previous;
+  return !syncEqual(contents, { books, receipts, deviceName });
+}
+
+async function publish(
+  { remote, runtime, spaceId, deviceId }: ConversationRun,
+  contents: Contents,
+  previous: ConversationSyncCommit | undefined,
+): Promise<ConversationSyncLocalState["published"]> {
+  const commit: ConversationSyncCommit = {
+    schemaVersion: 1,
+    kind: "quillmere.conversation-commit",
+    spaceId,
+    deviceId,
+    sequence: (previous?.sequence ?? 0) + 1,
+    createdAt: runtime.now(),
+    ...contents,
+  };
+  return { hash: await remote.publish(commit), commit };
+}

@@ -1,0 +1,300 @@
+import { grouped } from "@/domain/core/lists/grouped";
+import { parse, type Schema, safeParse } from "@/domain/core/schema";
+import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
+import { clockIncludes, type SyncClock } from "@/domain/sync/clock";
+import { type SyncItem, syncIdSchema, syncKey } from "@/domain/sync/item";
+import { checkedSyncItem } from "@/domain/sync/item-checks";
+import type { SyncBaseline } from "@/domain/sync/metadata";
+import type { SyncPackCache, SyncRuntime, SyncTransport } from "@/domain/sync/ports";
+import {
+  type SyncCommit,
+  type SyncDeviceCommit,
+  type SyncFileRef,
+  type SyncRevision,
+  type SyncSpace,
+  syncCommitSchema,
+  syncHeadSchema,
+  syncRevisionSchema,
+  syncSpaceSchema,
+} from "@/domain/sync/remote-records";
+import { DamagedSyncContentError, RemoteContents } from "./contents";
+import {
+  COMMIT_FILE_NAME,
+  COMMIT_GROUP_NAME,
+  commitGroup,
+  commitPath,
+  deviceFolder,
+  devicesFolder,
+  parseCommitFileName,
+  SPACES_FOLDER,
+  spaceFolder,
+} from "./layout";
+
+export type SyncIdentity = Pick<SyncItem, "kind" | "id" | "title">;
+
+/**
+ * The remote sync folder, for one operation. Devices need no lock: each writes only below its own
+ * folder, and packs are named by their hash. All that is read is verified against a hash.
+ */
+export class SyncRemote {
+  private readonly contents: RemoteContents;
+  private readonly reused = new Map<string, SyncBaseline>();
+  private fileProgress: (filesCompleted: number, filesTotal: number) => void = () => {};
+
+  constructor(
+    readonly transport: SyncTransport,
+    readonly runtime: SyncRuntime,
+    readonly signal?: AbortSignal,
+    private readonly packCache?: SyncPackCache,
+  ) {
+    this.contents = new RemoteContents(transport, runtime, signal);
+  }
+
+  setFileProgress(report: (filesCompleted: number, filesTotal: number) => void): void {
+    this.fileProgress = report;
+  }
+
+  /** The texts of these baselines are neither downloaded nor hashed again. */
+  reuseItems(baselines: readonly SyncBaseline[]): void {
+    for (const baseline of baselines) {
+      this.contents.reuse(baseline);
+      this.reused.set(syncKey(baseline.revision), baseline);
+    }
+  }
+
+  async spaces(): Promise<readonly SyncSpace[]> {
+    await this.transport.mkdir(SPACES_FOLDER, this.signal);
+    const spaces: SyncSpace[] = [];
+    for (const id of await this.listIds(SPACES_FOLDER)) {
+      const text = await this.transport.get(`${spaceFolder(id)}/space.json`, this.signal);
+      if (text === null || isCutOffSpace(text)) continue;
+      const space = parse(syncSpaceSchema, JSON.parse(text));
+      if (space.id !== id) throw new Error("同步空间身份不一致。");
+      const commits = (await this.devices(id)).map(({ commit }) => commit);
+      const times = commits.map(({ createdAt }) => createdAt).sort();
+      const lastUpdatedAt = times.at(-1) ?? space.createdAt;
+      spaces.push({ ...space, itemCount: countLiveItems(commits), lastUpdatedAt });
+    }
+    return spaces;
+  }
+
+  async createSpace(name: string): Promise<SyncSpace> {
+    const { transport, runtime, signal } = this;
+    const fields = { schemaVersion: 1, id: runtime.id(), name, createdAt: runtime.now() };
+    const space = parse(syncSpaceSchema, fields);
+    await transport.mkdir(spaceFolder(space.id), signal);
+    await transport.put(`${spaceFolder(space.id)}/space.json`, stableSyncJson(space), signal);
+    return space;
+  }
+
+  /** No device can find, or join, what is uploaded into a space whose record is gone. */
+  async assertSpaceExists(spaceId: string): Promise<void> {
+    const text = await this.transport.get(`${spaceFolder(spaceId)}/space.json`, this.signal);
+    if (text === null) throw new Error("请先建立或加入同步空间。");
+  }
+
+  /** The latest commit of every device. One that is among `known` isn't downloaded again. */
+  async devices(
+    spaceId: string,
+    known: readonly SyncDeviceCommit[] = [],
+  ): Promise<readonly SyncDeviceCommit[]> {
+    const devices: SyncDeviceCommit[] = [];
+    for (const deviceId of await this.listIds(devicesFolder(parse(syncIdSchema, spaceId)))) {
+      const latest = await this.latestCommit(spaceId, deviceId, known);
+      if (latest !== null) devices.push(latest);
+    }
+    return devices;
+  }
+
+  /** Null for a commit that is missing, damaged, or not the one that its place says. */
+  async readCommit(
+    folder: string,
+    sequence: number,
+    hash: string,
+    spaceId: string,
+    deviceId: string,
+  ): Promise<SyncDeviceCommit | null> {
+    const text = await this.transport.get(commitPath(folder, sequence, hash), this.signal);
+    if (!text || (await this.runtime.hashNatively(text)) !== hash) return null;
+    const commit = parseRemoteRecord(syncCommitSchema, text);
+    if (commit === null || !isCommitAt(commit, spaceId, deviceId, sequence)) return null;
+    const items = Object.entries(commit.items);
+    return items.every(([key, revision]) => key === syncKey(revision)) ? { hash, commit } : null;
+  }
+
+  readContent(spaceId: string, reference: SyncFileRef): Promise<string> {
+    return this.contents.read(spaceId, reference);
+  }
+
+  /** Null for a deletion. Bad data is a `DamagedSyncContentError`. */
+  async item(spaceId: string, revision: SyncRevision): Promise<SyncItem | null> {
+    if (revision.files === null) return null;
+    const references = Object.entries(revision.files);
+    const known = this.reused.get(syncKey(revision));
+    // A baseline lacks a model's key that the secure store has lost.
+    const isWhole = known?.item && Object.keys(known.item.files).length === references.length;
+    if (isWhole && syncEqual(known.revision, revision)) return known.item;
+    const files: Record<string, string> = {};
+    this.fileProgress(0, references.length);
+    for (const [position, [path, reference]] of references.entries()) {
+      files[path] = await this.contents.read(spaceId, reference, this.packCache);
+      this.fileProgress(position + 1, references.length);
+    }
+    const { kind, id, title } = revision;
+    return DamagedSyncContentError.unless(() => checkedSyncItem({ kind, id, title, files }));
+  }
+
+  /** Describes the item under the clock, and uploads the texts that no previous revision has. */
+  async revision(
+    spaceId: string,
+    item: SyncItem | null,
+    identity: SyncIdentity,
+    clock: SyncClock,
+    previous: readonly SyncRevision[],
+  ): Promise<SyncRevision> {
+    const { kind, id, title } = item ?? identity;
+    const files = item && (await this.uploadFiles(spaceId, item, previous));
+    return parse(syncRevisionSchema, { kind, id, title, clock, files });
+  }
+
+  /** Returns references by content hash: the known ones, and one for each text. */
+  uploadContents(
+    spaceId: string,
+    texts: readonly string[],
+    known: ReadonlyMap<string, SyncFileRef> = new Map(),
+  ): Promise<Map<string, SyncFileRef>> {
+    return this.contents.upload(spaceId, texts, known);
+  }
+
+  /** Hashes a text once in an operation, and never one that was read or reused. */
+  hashOf(text: string): Promise<string> {
+    return this.contents.hashOf(text);
+  }
+
+  async publish(commit: SyncCommit): Promise<string> {
+    const { spaceId, deviceId } = commit;
+    return this.writeCommit(deviceFolder(spaceId, deviceId), parse(syncCommitSchema, commit));
+  }
+
+  /** Writes a checked commit, of works or of conversations, and then the head. Returns its hash. */
+  async writeCommit(folder: string, commit: { readonly sequence: number }): Promise<string> {
+    const { transport, signal } = this;
+    const { sequence } = commit;
+    const text = stableSyncJson(commit);
+    const hash = await this.runtime.hashNatively(text);
+    const path = commitPath(folder, sequence, hash);
+    await transport.mkdir(`${folder}/commits/${commitGroup(sequence)}`, signal);
+    await transport.put(path, text, signal);
+    if ((await transport.get(path, signal)) !== text) throw new Error("同步提交读回校验失败。");
+    // The commit point: until the head is written, other devices see the previous commit.
+    const head = stableSyncJson({ schemaVersion: 1, hash, sequence });
+    await transport.put(`${folder}/head.json`, head, signal);
+    return hash;
+  }
+
+  /** The names in a folder that are sync ids. Nothing else ever becomes part of a path. */
+  async listIds(folder: string): Promise<readonly string[]> {
+    const names = await this.transport.list(folder, this.signal);
+    return names.filter((name) => safeParse(syncIdSchema, name).success);
+  }
+
+  private async latestCommit(
+    spaceId: string,
+    deviceId: string,
+    known: readonly SyncDeviceCommit[],
+  ): Promise<SyncDeviceCommit | null> {
+    const folder = deviceFolder(spaceId, deviceId);
+    const headText = await this.transport.get(`${folder}/head.json`, this.signal);
+    const head = headText === null ? null : parseRemoteRecord(syncHeadSchema, headText);
+    if (head !== null) {
+      const { hash, sequence } = head;
+      const named =
+        known.find((k) => k.hash === hash && isCommitAt(k.commit, spaceId, deviceId, sequence)) ??
+        (await this.readCommit(folder, sequence, hash, spaceId, deviceId));
+      if (named !== null) return named;
+    }
+    const names = await this.newestCommitFiles(folder);
+    for (const { sequence, hash } of names.map(parseCommitFileName)) {
+      const found = await this.readCommit(folder, sequence, hash, spaceId, deviceId);
+      if (found !== null) return found;
+    }
+    // Without a head, the device's first commit was cut off. To fail would stop every device for
+    // good, also the one that could publish it again.
+    if (headText === null) return null;
+    throw new Error(
+      names.length > 0 ? "设备同步记录无法验证。" : "设备同步记录损坏，请从历史恢复。",
+    );
+  }
+
+  /** The commit files of the newest group that has any, newest first. */
+  private async newestCommitFiles(folder: string): Promise<readonly string[]> {
+    const newestFirst = async (path: string, pattern: RegExp) => {
+      const names = await this.transport.list(path, this.signal);
+      return names
+        .filter((name) => pattern.test(name))
+        .sort()
+        .reverse();
+    };
+    for (const group of await newestFirst(`${folder}/commits`, COMMIT_GROUP_NAME)) {
+      const names = await newestFirst(`${folder}/commits/${group}`, COMMIT_FILE_NAME);
+      if (names.length > 0) return names;
+    }
+    return [];
+  }
+
+  private async uploadFiles(spaceId: string, item: SyncItem, previous: readonly SyncRevision[]) {
+    const known = new Map<string, SyncFileRef>();
+    for (const reference of previous.flatMap(({ files }) => Object.values(files ?? {}))) {
+      known.set(reference.hash, reference);
+    }
+    const texts = Object.values(item.files);
+    const report = (done: number) => this.fileProgress(done, texts.length);
+    report(0);
+    const references = await this.contents.upload(spaceId, texts, known, report);
+    const files: Record<string, SyncFileRef> = {};
+    for (const [path, text] of Object.entries(item.files)) {
+      const reference = references.get(await this.hashOf(text));
+      if (reference === undefined) throw new Error("缺少文件上传记录。");
+      files[path] = reference;
+    }
+    report(texts.length);
+    return files;
+  }
+}
+
+/** Null when the text is no JSON. */
+function parseRemoteJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/** Null when the text isn't such a record. */
+export function parseRemoteRecord<T>(schema: Schema<T>, text: string): T | null {
+  const result = safeParse(schema, parseRemoteJson(text));
+  return result.success ? result.output : null;
+}
+
+/** What a cut upload leaves of a space's record. Nobody joined that space, and it hides no other. */
+function isCutOffSpace(text: string): boolean {
+  const start = '{"createdAt":"';
+  return start.startsWith(text.slice(0, start.length)) && parseRemoteJson(text) === null;
+}
+
+function isCommitAt(commit: SyncCommit, spaceId: string, deviceId: string, sequence: number) {
+  return commit.spaceId === spaceId && commit.deviceId === deviceId && commit.sequence === sequence;
+}
+
+/** Counts the items that have a revision which no device has deleted since. */
+function countLiveItems(commits: readonly SyncCommit[]): number {
+  const revisions = commits.flatMap(({ items }) => Object.values(items));
+  return [...grouped(revisions, syncKey).values()].filter((versions) => {
+    const deletions = versions.filter(({ files }) => files === null);
+    return versions.some(
+      ({ files, clock }) =>
+        files !== null && !deletions.some((deletion) => clockIncludes(deletion.clock, clock)),
+    );
+  }).length;
+}

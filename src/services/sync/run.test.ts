@@ -1,0 +1,525 @@
+import { describe, expect, it } from "vitest";
+import { parse } from "@/domain/core/schema";
+import { SyncItemValidationError, SyncPendingWriteError } from "@/domain/sync/errors";
+import { syncStatusSchema } from "@/domain/sync/status";
+import {
+  joinedDevices,
+  type MemorySyncStorage,
+  SyncDevice,
+  syncedDevices,
+  syncItem,
+} from "../../../tests/support/sync/devices";
+
+const STORY = "book:雪夜";
+const OTHER = "book:归途";
+const LIBRARY = "skill-library:文风";
+const story = syncItem("book", "雪夜", { "1.md": "一\n二\n三\n", "2.md": "尾声" });
+const other = syncItem("book", "归途", { "1.md": "启程" });
+const library = syncItem("skill-library", "文风");
+const bound = syncItem("book", "雪夜", {}, { linkedSkillIdsByKind: { style: ["文风"] } });
+const OFFLINE = "无法连接网盘，请检查网络和服务器地址。";
+
+/** Both devices change the first line of each work, and the first one uploads. */
+async function inConflict(...keys: string[]) {
+  const devices = await syncedDevices(story, other);
+  const { a, b } = devices;
+  for (const key of keys) {
+    a.write(key, "1.md", "甲写的");
+    b.write(key, "1.md", "乙写的");
+  }
+  await a.sync();
+  return { ...devices, status: await b.sync() };
+}
+
+function failPublishing(storage: MemorySyncStorage) {
+  storage.before = ({ method, path }) => {
+    if (method === "put" && path.includes("/commits/")) throw new Error(OFFLINE);
+  };
+}
+
+describe("the first sync", () => {
+  it("transfers nothing until the author has confirmed its preview", async () => {
+    const { storage, b } = await joinedDevices(story);
+    b.add(other);
+    const preview = await b.service.sync();
+    expect(preview.issues).toMatchObject([
+      {
+        reason: "first-sync",
+        message: "本机 1 项，网盘 1 项；按作品身份合并，同名的不同作品会分别保留。",
+        paths: ["归途", "雪夜"],
+      },
+    ]);
+    expect(storage.requested("put")).toEqual([]);
+    expect([...b.items.keys()]).toEqual([OTHER]);
+
+    const status = await b.service.sync([], true);
+    expect(parse(syncStatusSchema, status)).toMatchObject({
+      firstSyncConfirmed: true,
+      issues: [],
+      progress: { phase: "complete", completed: 2, title: "已上传 1 项，已下载 1 项" },
+    });
+    expect(b.items.get(STORY)).toEqual(story);
+    expect(b.forgottenWorks).toEqual([STORY]);
+  });
+
+  it.each([
+    ["the same work", story, []],
+    ["another text under the same id", { ...story, title: "别名" }, [{ paths: ["作品"] }]],
+  ])("overwrites nothing when this device already has %s", async (_, local, issues) => {
+    const { storage, b } = await joinedDevices(story);
+    b.add(local);
+    expect((await b.sync()).issues).toMatchObject(issues);
+    expect(b.items.get(STORY)).toBe(local);
+    expect(storage.requested("put", /objects/)).toEqual([]);
+  });
+});
+
+describe("changes", () => {
+  it("shows who has changed what, and who has received it", async () => {
+    const { a, b } = await syncedDevices(story);
+    a.write(STORY, "2.md", "新的尾声");
+    expect((await a.service.status()).items).toMatchObject([{ dirty: true, remoteDirty: false }]);
+    await a.sync("upload");
+    expect((await b.service.check()).items).toMatchObject([{ dirty: false, remoteDirty: true }]);
+    const received = async () =>
+      (await a.service.check()).devices.find(({ name }) => name === "乙")?.receivedCurrent;
+    expect(await received()).toBe(false);
+    await b.sync("download");
+    expect(await received()).toBe(true);
+  });
+
+  it("hashes, uploads and downloads only the text that changed", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "2.md", "新的尾声");
+    a.hashedTexts = [];
+    b.hashedTexts = [];
+    await a.sync();
+    const uploaded = storage.requested("put", /objects/);
+    storage.requests = [];
+    await b.sync();
+    expect(b.read(STORY, "2.md")).toBe("新的尾声");
+    expect(uploaded).toHaveLength(1);
+    expect(storage.requested("get", /objects/)).toEqual(uploaded);
+    expect([...a.hashedTexts, ...b.hashedTexts].filter((text) => text.includes("二"))).toEqual([]);
+    expect(b.packs.size).toBe(0);
+  });
+
+  it("writes nothing when only bookkeeping has changed", async () => {
+    const { storage, a } = await syncedDevices(story);
+    a.write(STORY, "quillmere.json", '{"revision":7}');
+    expect((await a.sync()).progress.title).toBe("检查完成，没有需要传输的修改");
+    expect(storage.requested("put")).toEqual([]);
+  });
+
+  it("publishes this device's own bookkeeping after it has joined with an equal work", async () => {
+    const { a, b } = await joinedDevices(story);
+    b.add(story);
+    b.write(STORY, "quillmere.json", '{"revision":7}');
+    await b.sync();
+    b.write(STORY, "2.md", "新的尾声");
+    await b.sync();
+    await a.sync();
+    expect(a.items.get(STORY)).toEqual(b.items.get(STORY));
+  });
+
+  it("merges changes of different lines", async () => {
+    const { a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "甲\n二\n三\n");
+    b.write(STORY, "1.md", "一\n二\n乙\n");
+    for (const device of [a, b, a]) expect((await device.sync()).issues).toEqual([]);
+    expect([a, b].map((device) => device.read(STORY, "1.md"))).toEqual(
+      Array(2).fill("甲\n二\n乙\n"),
+    );
+  });
+
+  it("merges with a device that synced at the same time, against an earlier baseline", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "甲\n二\n三\n");
+    b.write(STORY, "1.md", "一\n二\n乙\n");
+    storage.before = async ({ method }) => {
+      if (method !== "put") return;
+      storage.before = () => {};
+      await a.sync();
+    };
+    await b.sync();
+    expect((await a.sync()).issues).toEqual([]);
+    expect(a.read(STORY, "1.md")).toBe("甲\n二\n乙\n");
+  });
+
+  it("doesn't keep a copy of the work for every sync", async () => {
+    const { a } = await syncedDevices(story);
+    for (let round = 0; round < 10; round++) {
+      a.write(STORY, "2.md", `第 ${round} 稿`);
+      await a.sync();
+    }
+    expect(JSON.stringify(a.metadata).match(/第 \d 稿/g)?.length).toBeLessThanOrEqual(4);
+  });
+
+  it("goes only the way that was asked for, and overwrites neither of two changed sides", async () => {
+    const { a, b } = await syncedDevices(story, other);
+    a.write(STORY, "2.md", "甲的尾声");
+    await a.sync();
+    b.write(OTHER, "1.md", "乙的启程");
+    expect((await b.sync("upload")).progress.title).toBe("已上传 1 项，已下载 0 项");
+    expect(b.items.get(STORY)).toEqual(story);
+
+    b.write(STORY, "1.md", "乙的开头");
+    expect((await b.sync("download")).issues).toMatchObject([
+      { key: STORY, message: "本机和远端都有修改，请先合并两端修改；本次未覆盖任一端。" },
+    ]);
+    expect(b.read(STORY, "2.md")).toBe("尾声");
+  });
+
+  it("takes neither an excluded nor an unreadable work for a deleted one", async () => {
+    const { a, b } = await syncedDevices(story, other);
+    const { config } = await a.service.status();
+    if (config) await a.service.configure({ ...config, excludedKeys: [STORY] });
+    a.items.clear();
+    a.unreadable.push({ key: OTHER, title: "归途", message: "读不了" });
+    expect((await a.sync()).issues).toMatchObject([{ key: OTHER, reason: "unsupported" }]);
+    expect((await b.sync()).issues).toEqual([]);
+  });
+});
+
+describe("a conflict", () => {
+  it("leaves both sides as they are, while other works go on", async () => {
+    const { a, b, status } = await inConflict(STORY);
+    expect(status.issues).toMatchObject([
+      { key: STORY, reason: "conflict", paths: ["1.md"], versions: [{ deviceName: "甲" }] },
+    ]);
+    b.write(OTHER, "1.md", "再启程");
+    const later = await b.sync();
+    expect(later.progress.title).toBe("已上传 1 项，已下载 0 项，1 项未完成");
+    expect(later.lastSuccessAt).toBe(status.lastSuccessAt);
+    await a.sync();
+    expect([a.read(STORY, "1.md"), b.read(STORY, "1.md")]).toEqual(["甲写的", "乙写的"]);
+    expect(a.read(OTHER, "1.md")).toBe("再启程");
+  });
+
+  it.each([
+    ["remote", "甲写的", "乙写的"],
+    ["local", "乙写的", "甲写的"],
+  ] as const)(
+    "is settled for the %s side, and the other can be restored",
+    async (side, won, lost) => {
+      const { a, b } = await inConflict(STORY, OTHER);
+      expect((await b.adopt(side, STORY)).issues).toMatchObject([{ key: OTHER }]);
+      await a.sync();
+      expect([a.read(STORY, "1.md"), b.read(STORY, "1.md")]).toEqual([won, won]);
+
+      const [loser, winner] = side === "remote" ? [b, a] : [a, b];
+      const entry = (await loser.service.status()).history.find(({ key }) => key === STORY);
+      expect(entry?.description).toBe("同步前的版本");
+      const restored = await loser.service.restore(entry?.id ?? "");
+      expect(restored.history[0]).toMatchObject({
+        description: "恢复历史前的版本",
+        canRestore: true,
+      });
+      await loser.sync();
+      await winner.sync();
+      expect(winner.read(STORY, "1.md")).toBe(lost);
+    },
+  );
+
+  it("takes an answer only for the situation that was shown", async () => {
+    const { b, status } = await inConflict(STORY);
+    const answer = (token = "") => b.service.sync([{ token, item: story }]);
+    b.write(STORY, "2.md", "后来写的");
+    const { issues } = await answer(status.issues[0]?.token);
+    expect(b.read(STORY, "2.md")).toBe("后来写的");
+    expect((await answer(issues[0]?.token)).issues).toEqual([]);
+    expect(b.items.get(STORY)).toEqual(story);
+  });
+
+  it("stays open when the next sync fails", async () => {
+    const { storage, b, status } = await inConflict(STORY);
+    storage.before = () => Promise.reject(new Error(OFFLINE));
+    await expect(b.sync()).rejects.toThrow(OFFLINE);
+    expect((await b.restart().status()).issues).toEqual(status.issues);
+  });
+
+  it("keeps the replaced text restorable when its adoption broke off", async () => {
+    const { storage, b } = await inConflict(STORY, OTHER);
+    failPublishing(storage);
+    await expect(b.adopt("remote", STORY)).rejects.toThrow(OFFLINE);
+    storage.before = () => {};
+    await b.adopt("remote", OTHER);
+    await b.sync();
+    const kept = b.metadata?.history.map(({ item }) => item?.files["1.md"]);
+    expect(kept).toEqual(["乙写的", "乙写的"]);
+  });
+
+  it("refuses to adopt a side that has no version", async () => {
+    const { b } = await joinedDevices(story);
+    b.add(other);
+    expect((await b.adopt("local", STORY)).issues).toMatchObject([
+      { message: "本机没有可采用的版本，未将缺失内容作为删除同步。" },
+    ]);
+    expect((await b.adopt("remote", OTHER)).issues[1]?.message).toBe(
+      "远端没有可采用的版本，请先在另一端上传后重试。",
+    );
+  });
+});
+
+describe("a deletion", () => {
+  it.each([
+    ["a work", (a: SyncDevice) => a.items.delete(STORY), ["1.md", "2.md", "quillmere.json"]],
+    ["a file", (a: SyncDevice) => a.write(STORY, "2.md", null), ["2.md"]],
+  ])("of %s is applied only once the author confirms it", async (_, remove, paths) => {
+    const { a, b } = await syncedDevices(story);
+    remove(a);
+    await a.sync();
+    expect((await b.sync()).issues).toMatchObject([{ reason: "delete", paths }]);
+    expect(b.items.get(STORY)).toEqual(story);
+    const { history } = await b.adopt("remote", STORY);
+    expect(b.items.get(STORY)).toEqual(a.items.get(STORY));
+    await b.service.restore(history[0]?.id ?? "");
+    expect(b.items.get(STORY)).toEqual(story);
+  });
+
+  it("collides with a change on the other device, whichever syncs first", async () => {
+    for (const deleterFirst of [true, false]) {
+      const { a, b } = await syncedDevices(story);
+      a.items.delete(STORY);
+      b.write(STORY, "2.md", "还在写");
+      await (deleterFirst ? a : b).sync();
+      const { issues } = await (deleterFirst ? b : a).sync();
+      expect(issues).toMatchObject([{ reason: "conflict", paths: ["作品"] }]);
+      expect(b.read(STORY, "2.md")).toBe("还在写");
+    }
+  });
+});
+
+describe("bound libraries", () => {
+  it("arrive before their work, and are removed only after it", async () => {
+    const { a, b } = await syncedDevices(bound, library);
+    expect([...b.items.keys()]).toEqual([LIBRARY, STORY]);
+    a.items.clear();
+    await a.sync();
+    expect((await b.adopt("remote", LIBRARY)).issues[0]?.message).toBe(
+      "此资料仍被作品「雪夜」引用，请先解除引用，或将引用方一并确认同步删除。",
+    );
+    expect((await b.adopt("remote", LIBRARY, STORY)).issues).toEqual([]);
+    expect(b.items.size).toBe(0);
+  });
+
+  it("hold back a work when they are missing", async () => {
+    const { a } = await joinedDevices(bound);
+    expect((await a.service.status()).issues).toMatchObject([
+      { key: STORY, reason: "unsupported", paths: [LIBRARY] },
+    ]);
+  });
+});
+
+describe("a write that fails", () => {
+  it("doesn't overwrite text that was typed during the sync", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "2.md", "甲的尾声");
+    await a.sync();
+    storage.before = () => b.write(STORY, "1.md", "刚写的");
+    expect((await b.sync()).issues).toMatchObject([{ message: "正文已发生新修改，请重新同步。" }]);
+    storage.before = () => {};
+    await b.sync();
+    expect(b.items.get(STORY)?.files).toMatchObject({ "1.md": "刚写的", "2.md": "甲的尾声" });
+  });
+
+  it("doesn't begin unless the replaced version is stored", async () => {
+    const { b } = await inConflict(STORY);
+    const { write } = b.options.metadata;
+    b.options.metadata.write = (metadata) =>
+      metadata.history[0]?.item?.files["1.md"] === "乙写的"
+        ? Promise.reject(new Error("The device is full."))
+        : write(metadata);
+    expect((await b.adopt("remote", STORY)).issues).toMatchObject([{ reason: "failed" }]);
+    expect(b.read(STORY, "1.md")).toBe("乙写的");
+  });
+
+  it("keeps the replaced version in the history when it has landed all the same", async () => {
+    const { a, b } = await syncedDevices(story);
+    b.write(STORY, "1.md", "乙写的");
+    await b.sync();
+    await a.sync();
+    a.write(STORY, "1.md", "甲写的");
+    await a.sync();
+    const { apply } = b.options.workspace;
+    b.options.workspace.apply = (...change) =>
+      apply(...change).then(() => Promise.reject(new Error("disk")));
+    expect((await b.sync()).issues).toMatchObject([{ reason: "failed" }]);
+    expect(b.metadata?.history.map(({ item }) => item?.files["1.md"])).toContain("乙写的");
+  });
+
+  it("is an issue of that work alone", async () => {
+    const { b } = await joinedDevices(story, other);
+    b.options.workspace.validate = async ({ id }) => {
+      if (id === "雪夜") throw new SyncItemValidationError(["3.md"]);
+    };
+    expect((await b.sync()).issues).toMatchObject([{ key: STORY, paths: ["3.md"] }]);
+    expect([...b.items.keys()]).toEqual([OTHER]);
+  });
+
+  it("stops the run when it is left half done", async () => {
+    const { storage, b } = await joinedDevices(story, other);
+    b.options.workspace.apply = async () => {
+      b.options.workspace.recover = () => Promise.reject(new Error("disk"));
+      throw new Error("disk");
+    };
+    await expect(b.sync()).rejects.toThrow(SyncPendingWriteError);
+    expect((await b.service.status()).issues).toMatchObject([{ reason: "failed" }]);
+    expect(storage.requested("put")).toEqual([]);
+  });
+});
+
+describe("a storage that has changed behind the devices", () => {
+  it("is filled again when it has lost all commits and packs", async () => {
+    const { storage, a, b } = await syncedDevices(story, other);
+    for (const path of storage.paths(/devices|objects/)) storage.files.delete(path);
+    a.write(STORY, "2.md", "新的尾声");
+    await a.sync("download");
+    for (const device of [a, b, a]) expect((await device.sync()).issues).toEqual([]);
+    const fresh = await new SyncDevice("丙", storage).join();
+    expect((await fresh.sync()).issues).toEqual([]);
+    for (const device of [b, fresh]) expect(device.items).toEqual(a.items);
+  });
+
+  it("raises a conflict when a late commit has put two versions under one clock", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    let deliver = () => {};
+    storage.before = ({ method, path, text = "" }) => {
+      if (method !== "put" || !path.endsWith("head.json")) return;
+      deliver = () => storage.files.set(path, text);
+      throw new Error(OFFLINE);
+    };
+    a.write(STORY, "1.md", "初稿");
+    await expect(a.sync()).rejects.toThrow(OFFLINE);
+    storage.before = () => {};
+    a.write(STORY, "1.md", "定稿");
+    await a.sync();
+    deliver();
+    await b.sync();
+    expect((await a.sync()).issues).toMatchObject([{ reason: "conflict" }]);
+    await a.adopt("local", STORY);
+    await b.sync();
+    expect(b.read(STORY, "1.md")).toBe("定稿");
+  });
+});
+
+describe("a sync that breaks off", () => {
+  type Break = (
+    storage: MemorySyncStorage,
+    device: SyncDevice,
+    path: string,
+    text?: string,
+  ) => void;
+  const refuse: Break = () => {
+    throw new Error(OFFLINE);
+  };
+  const keeping =
+    (share: number): Break =>
+    (storage, device, path, text) => {
+      if (text !== undefined) {
+        const bytes = Buffer.from(text);
+        storage.files.set(path, bytes.subarray(0, Math.floor(bytes.length * share)).toString());
+      }
+      refuse(storage, device, path);
+    };
+
+  it.each<[string, Break]>([
+    ["fails", refuse],
+    ["leaves an empty file", keeping(0)],
+    ["leaves half a file", keeping(0.5)],
+    ["arrives, but its answer is lost", keeping(1)],
+    ["is cancelled", (_, device) => device.service.cancel()],
+  ])("is completed by the next, whichever request %s", async (_, breakOff) => {
+    for (const prepare of [joinedDevices, syncedDevices]) {
+      for (let position = 0, isBroken = true; isBroken; position++) {
+        const { storage, a, b } = await prepare(story);
+        a.write(STORY, "1.md", "甲\n二\n三\n");
+        await a.sync();
+        b.add(other);
+        const isSynced = b.items.has(STORY);
+        if (isSynced) b.write(STORY, "1.md", "一\n二\n乙\n");
+        let count = 0;
+        storage.before = ({ path, text }) => {
+          if (count++ === position) breakOff(storage, b, path, text);
+        };
+        await b.sync().catch((failure: Error) => expect(failure.message).toBe(OFFLINE));
+        isBroken = count > position;
+        storage.before = () => {};
+
+        b.restart();
+        for (const device of [a, b, a]) expect((await device.sync()).issues).toEqual([]);
+        const fresh = await new SyncDevice("丙", storage).join();
+        await fresh.sync();
+        for (const device of [a, b, fresh]) {
+          expect(device.read(STORY, "1.md")).toBe(isSynced ? "甲\n二\n乙\n" : "甲\n二\n三\n");
+          expect(device.items.get(OTHER)).toEqual(other);
+        }
+      }
+    }
+  });
+
+  it("gets through a host's limit on requests in several attempts", async () => {
+    const LIMITED = "网盘请求过于频繁，请稍后重试。";
+    const chapters = Array.from({ length: 20 }, (_, n) => [`${n}.md`, String(n).padEnd(300_000)]);
+    const novel = syncItem("long-book", "长河", Object.fromEntries(chapters));
+    const { storage, b } = await joinedDevices(novel);
+    storage.before = () => {
+      if (storage.requests.length >= 12) throw new Error(LIMITED);
+    };
+    await expect(b.sync()).rejects.toThrow(LIMITED);
+    expect((await b.service.status()).issues).toMatchObject([{ message: LIMITED }]);
+    const [damaged = ""] = b.packs.keys();
+    b.packs.set(damaged, "{}");
+
+    for (let attempt = 0; attempt < 4; attempt++) {
+      storage.requests = [];
+      await b
+        .restart()
+        .sync()
+        .catch((failure: Error) => expect(failure.message).toBe(LIMITED));
+    }
+    expect(b.items.get("long-book:长河")).toEqual(novel);
+    expect(b.packs.size).toBe(0);
+  });
+
+  it("adds no copy of a work to the history with each attempt", async () => {
+    const { storage, b } = await joinedDevices(story);
+    failPublishing(storage);
+    for (let attempt = 0; attempt < 3; attempt++) await expect(b.sync()).rejects.toThrow(OFFLINE);
+    expect(b.metadata?.history.filter(({ item }) => item)).toHaveLength(1);
+  });
+
+  it("keeps the version that it replaced, also while the work cannot be read", async () => {
+    const { storage, b } = await inConflict(STORY);
+    failPublishing(storage);
+    await expect(b.adopt("remote", STORY)).rejects.toThrow(OFFLINE);
+    storage.before = () => {};
+    b.items.delete(STORY);
+    b.unreadable.push({ key: STORY, title: "雪夜", message: "不可读" });
+    await b.sync();
+    expect(b.metadata?.history.map(({ item }) => item?.files["1.md"])).toContain("乙写的");
+  });
+
+  it("doesn't depend on the cache of packs", async () => {
+    const { b } = await joinedDevices(story);
+    const fail = () => Promise.reject(new Error("The device is full."));
+    Object.assign(b.options.packs, { read: fail, write: fail, retain: fail });
+    expect((await b.sync()).progress.phase).toBe("complete");
+  });
+});
+
+it("never downloads a commit that it has published itself", async () => {
+  const { storage, a, b } = await syncedDevices(story);
+  await a.sync();
+  for (const text of ["二稿", "三稿"]) {
+    a.write(STORY, "2.md", text);
+    storage.requests = [];
+    await a.sync();
+    const readBack = storage.requested("put", /commits/);
+    expect(storage.requested("get", /commits/)).toEqual(readBack);
+  }
+  await b.sync();
+  expect((await a.service.check()).devices).toContainEqual(
+    expect.objectContaining({ name: b.name, receivedCurrent: true }),
+  );
+});

@@ -1,0 +1,360 @@
+import {
+  indexSyncCandidates,
+  isBaselinePublished,
+  isNewTo,
+  type SyncCandidate,
+} from "@/domain/sync/candidates";
+import { sameSyncContent } from "@/domain/sync/content";
+import { syncDependencyIssue, syncDependencyOrder } from "@/domain/sync/dependencies";
+import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/domain/sync/errors";
+import { isWorkKey, type SyncItem } from "@/domain/sync/item";
+import { checkedSyncItem } from "@/domain/sync/item-checks";
+import {
+  FIRST_SYNC_KEY,
+  type SyncBaseline,
+  type SyncIssue,
+  type SyncMetadata,
+  syncIssue,
+} from "@/domain/sync/metadata";
+import {
+  adoptSyncItem,
+  directionConflict,
+  planSyncItem,
+  type SyncItemDirection,
+  type SyncPlan,
+  syncItemDirection,
+  titleOf,
+} from "@/domain/sync/plan";
+import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
+import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
+import {
+  connectedSyncRemote,
+  joinedConfig,
+  loadSyncMetadata,
+  reportFileProgress,
+} from "./connection";
+import { withoutCache } from "./contents";
+import type { SyncEngineOptions, SyncRunState, SyncWork } from "./options";
+import { publishSync } from "./publish";
+import type { SyncRemote } from "./remote";
+import { itemsByKey, unsupportedIssue } from "./status";
+import { readSyncCandidates, transferSyncItem, unfinishedSyncWrite } from "./transfer";
+
+export interface SyncRunRequest {
+  readonly resolutions: readonly SyncResolution[];
+  readonly confirmFirst: boolean;
+  readonly direction: SyncDirection;
+  readonly adoption: SyncAdoption | undefined;
+  readonly signal: AbortSignal;
+}
+
+/**
+ * One sync of works, libraries, groups and models. Each key is settled on its own, and one that
+ * fails becomes an issue. Baselines move only once the commit is published, so after a run that
+ * broke off, the next one settles the same keys again.
+ */
+export async function runSync(
+  options: SyncEngineOptions,
+  state: SyncRunState,
+  request: SyncRunRequest,
+): Promise<{ readonly works: readonly SyncWork[] }> {
+  state.issues = [];
+  joinedConfig(await loadSyncMetadata(options));
+  state.progress = { ...IDLE_SYNC_PROGRESS, phase: "saving", title: "检查本地保存状态" };
+  await options.workspace.recover();
+  // Read only now: the recovery may have finished an initialisation, which replaces the metadata.
+  const run = new SyncRun(options, state, request, await loadSyncMetadata(options));
+  try {
+    return { works: await run.perform() };
+  } catch (failure) {
+    // If this fails too, the first failure is the one to report.
+    await run.storeBrokenOff().catch(() => {});
+    throw failure;
+  }
+}
+
+/** One item key, with all that is known of it before anything is downloaded. */
+interface Subject {
+  readonly key: string;
+  readonly title: string;
+  readonly local: SyncItem | null;
+  readonly baseline: SyncBaseline | undefined;
+  readonly candidates: readonly SyncCandidate[];
+  readonly direction: SyncItemDirection;
+}
+
+/** What the steps of a run share once it has read both sides. */
+interface Sides {
+  readonly remote: SyncRemote;
+  readonly spaceId: string;
+  readonly locals: ReadonlyMap<string, SyncItem>;
+}
+
+class SyncRun {
+  private readonly accepted = new Map<string, SyncBaseline>();
+  /** Their conversations are gone with them, which is no deletion for conversation sync to publish. */
+  private readonly removedKeys = new Set<string>();
+  private readonly counts = { completed: 0, total: 0, uploaded: 0, downloaded: 0 };
+  private hasFailure = false;
+
+  constructor(
+    private readonly options: SyncEngineOptions,
+    private readonly state: SyncRunState,
+    private readonly request: SyncRunRequest,
+    private metadata: SyncMetadata,
+  ) {}
+
+  async perform(): Promise<readonly SyncWork[]> {
+    const { options, state, request } = this;
+    const config = joinedConfig(this.metadata);
+    const { spaceId, excludedKeys } = config;
+    const inventory = await options.workspace.list();
+    const locals = itemsByKey(inventory.items);
+
+    this.report("checking", "检查网盘修改");
+    const remote = await connectedSyncRemote(options, config, request.signal);
+    const devices = await remote.devices(spaceId, this.metadata.devices);
+    if (!devices.some(({ commit }) => commit.deviceId === this.metadata.deviceId)) {
+      await remote.assertSpaceExists(spaceId);
+    }
+    // Stored with the next write, which every way out makes: beside a novel, each takes seconds.
+    this.metadata = { ...this.metadata, devices, lastCheckedAt: options.runtime.now() };
+    if (request.confirmFirst && !this.metadata.firstSyncConfirmed) {
+      await this.store({ firstSyncConfirmed: true });
+    }
+    reportFileProgress(remote, state);
+
+    this.addIssues(...inventory.issues.map(unsupportedIssue));
+    if (request.adoption) this.keepIssuesBesideAdoption();
+    const index = indexSyncCandidates(devices, excludedKeys);
+    const subjects = this.subjectsOf(locals, index, new Set(excludedKeys));
+    if (!this.metadata.firstSyncConfirmed) {
+      this.askToConfirmFirstSync(subjects, locals.size, index.size);
+      await this.store({ pendingIssues: state.issues });
+      return [];
+    }
+
+    const sides = { remote, spaceId, locals };
+    await this.settleAll(subjects, sides);
+    const { metadata, accepted } = this;
+    const { issues } = state;
+    // A write that failed may have been finished by the recovery.
+    const current = this.hasFailure ? await options.workspace.list() : inventory;
+    const run = { remote, spaceId, inventory: current, options, metadata, accepted, issues };
+    this.metadata = await publishSync(run);
+    await options.packs.retain(packsStillNeeded(subjects, this.metadata)).catch(withoutCache);
+    this.reportEnd();
+    const works = [...locals].filter(([key]) => isWorkKey(key) && !this.removedKeys.has(key));
+    return works.map(([key, { title }]) => ({ key, title }));
+  }
+
+  /** A run that broke off has settled nothing, so the earlier issues stay beside its own. */
+  async storeBrokenOff(): Promise<void> {
+    const { pendingIssues, firstSyncConfirmed } = this.metadata;
+    const isOpen = ({ key }: SyncIssue) =>
+      !this.hasIssue(key) && !(key === FIRST_SYNC_KEY && firstSyncConfirmed);
+    this.addIssues(...pendingIssues.filter(isOpen));
+    await this.store({ pendingIssues: this.state.issues });
+  }
+
+  private keepIssuesBesideAdoption(): void {
+    const isKept = ({ key, reason }: SyncIssue) =>
+      reason !== "first-sync" && !this.isRequested(key) && !this.hasIssue(key);
+    this.state.issues = [...this.metadata.pendingIssues.filter(isKept), ...this.state.issues];
+  }
+
+  /** Libraries come before what binds them; deletions come last, and in the opposite order. */
+  private subjectsOf(
+    locals: Sides["locals"],
+    index: ReadonlyMap<string, readonly SyncCandidate[]>,
+    excluded: ReadonlySet<string>,
+  ): readonly Subject[] {
+    const { baselines } = this.metadata;
+    const rank = ({ key, candidates }: Subject) =>
+      candidates.some(({ revision }) => revision.files === null)
+        ? 5 - syncDependencyOrder(key)
+        : syncDependencyOrder(key);
+    return [...new Set([...locals.keys(), ...index.keys(), ...Object.keys(baselines)])]
+      .filter((key) => !excluded.has(key))
+      .map((key): Subject => {
+        const local = locals.get(key) ?? null;
+        const baseline = baselines[key];
+        const candidates = index.get(key) ?? [];
+        const direction = syncItemDirection(this.request.direction, local, baseline, candidates);
+        const title = titleOf(key, local, candidates);
+        return { key, title, local, baseline, candidates, direction };
+      })
+      .sort((a, b) => rank(a) - rank(b));
+  }
+
+  private askToConfirmFirstSync(subjects: readonly Subject[], local: number, remote: number): void {
+    const preview = syncIssue({
+      key: FIRST_SYNC_KEY,
+      title: "首次同步预览",
+      token: FIRST_SYNC_KEY,
+      reason: "first-sync",
+      message: `本机 ${local} 项，网盘 ${remote} 项；按作品身份合并，同名的不同作品会分别保留。`,
+      paths: subjects.map(({ title }) => title),
+    });
+    this.state.issues = [preview, ...this.state.issues];
+    this.counts.total = subjects.length;
+    this.report("partial", "确认首次同步内容");
+  }
+
+  private async settleAll(subjects: readonly Subject[], sides: Sides): Promise<void> {
+    this.counts.total = subjects.filter(
+      ({ key, direction }) => this.isRequested(key) && !direction.skip && hasChanged(direction),
+    ).length;
+    for (const subject of subjects) await this.settle(subject, sides);
+  }
+
+  private async settle(subject: Subject, sides: Sides): Promise<void> {
+    const { key, baseline, direction } = subject;
+    checkCancelled(this.request.signal);
+    if (this.hasIssue(key) || direction.skip) return;
+    if (baseline && !hasChanged(direction) && isBaselinePublished(baseline, subject.candidates)) {
+      this.accepted.set(key, baseline);
+      return;
+    }
+    if (!this.isRequested(key)) return;
+    try {
+      const plan = await this.plan(subject, sides);
+      if (plan !== null) await this.carryOut(plan, subject, sides);
+    } catch (failure) {
+      await this.recordFailure(failure, subject);
+    }
+  }
+
+  /** Null when the key got an issue instead. */
+  private async plan(subject: Subject, { remote, spaceId }: Sides): Promise<SyncPlan | null> {
+    const { key, local, baseline, direction } = subject;
+    const { metadata } = this;
+    const { resolutions, adoption, signal } = this.request;
+    // An adoption overwrites a whole side, so it verifies all of the other on the storage.
+    if (baseline && !adoption) remote.reuseItems([baseline]);
+    this.report("transferring", `读取变化：${subject.title}`);
+    const read = await readSyncCandidates(remote, subject.candidates, spaceId, key, signal);
+    if (read.issues.length > 0) return this.addIssues(...read.issues);
+
+    const merged = await planSyncItem({
+      key,
+      local,
+      baseline,
+      candidates: read.candidates,
+      ancestors: metadata.ancestors[key] ?? [],
+      resolutions,
+      hash: (text) => remote.hashOf(text),
+    });
+    const plan = adoption
+      ? adoptSyncItem({ side: adoption.side, key, local, metadata, plan: merged })
+      : merged;
+    if (plan.issue) return this.addIssues(plan.issue);
+    const isOneWay = this.request.direction !== "both";
+    if (isOneWay && direction.upload && direction.download && !sameSyncContent(plan.item, local)) {
+      return this.addIssues(directionConflict(key, local, plan.candidates));
+    }
+    return plan;
+  }
+
+  private async carryOut(plan: SyncPlan, subject: Subject, sides: Sides): Promise<void> {
+    const { options, state, accepted } = this;
+    const { key, local: initial } = subject;
+    const { remote, spaceId, locals } = sides;
+    const next = plan.item;
+    const identity = next ?? initial ?? plan.candidates[0]?.revision ?? subject.baseline?.revision;
+    if (identity === undefined) return;
+    const { title } = identity;
+    if (next !== null) {
+      checkedSyncItem(next);
+      await options.workspace.validate(next);
+    }
+    const unmet = syncDependencyIssue({ key, title, initial, next, local: locals, accepted });
+    if (unmet) {
+      this.addIssues(unmet);
+      return;
+    }
+
+    const isDownload = !sameSyncContent(next, initial);
+    this.report("transferring", `${isDownload ? "下载到本机" : "上传到远端"}：${title}`);
+    const baseline = await transferSyncItem({
+      options,
+      remote,
+      metadata: this.metadata,
+      key,
+      initial,
+      plan,
+      spaceId,
+      identity,
+      signal: this.request.signal,
+      applying: () => {
+        state.progress = { ...state.progress, phase: "applying" };
+        if (next === null) this.removedKeys.add(key);
+      },
+      track: (metadata) => {
+        this.metadata = metadata;
+      },
+    });
+    accepted.set(key, baseline);
+    const { adoption } = this.request;
+    this.counts.completed++;
+    if (adoption ? adoption.side === "local" : subject.direction.upload) this.counts.uploaded++;
+    if (isDownload) this.counts.downloaded++;
+  }
+
+  /** Other keys go on, unless the failure left a write half done. */
+  private async recordFailure(failure: unknown, { key, title, local }: Subject): Promise<void> {
+    checkCancelled(this.request.signal);
+    this.hasFailure = true;
+    const unfinished = await unfinishedSyncWrite(this.options);
+    const invalid = failure instanceof SyncItemValidationError ? failure : undefined;
+    const message = (unfinished ?? invalid)?.message ?? syncErrorMessage(failure);
+    const paths = invalid?.paths ?? [];
+    this.addIssues(syncIssue({ key, title, reason: "failed", message, paths, local }));
+    if (unfinished) throw unfinished;
+  }
+
+  private reportEnd(): void {
+    const { completed, uploaded, downloaded } = this.counts;
+    const summary = `已上传 ${uploaded} 项，已下载 ${downloaded} 项`;
+    const open = this.state.issues.length;
+    if (open > 0) this.report("partial", `${summary}，${open} 项未完成`);
+    else this.report("complete", completed > 0 ? summary : "检查完成，没有需要传输的修改");
+  }
+
+  private report(phase: SyncProgress["phase"], title: string): void {
+    const { completed, total } = this.counts;
+    this.state.progress = { phase, completed, total, title };
+  }
+
+  private async store(changes: Partial<SyncMetadata>): Promise<void> {
+    const metadata = { ...this.metadata, ...changes };
+    await this.options.metadata.write(metadata);
+    this.metadata = metadata;
+  }
+
+  private isRequested(key: string): boolean {
+    return this.request.adoption?.keys.includes(key) ?? true;
+  }
+
+  private hasIssue(key: string): boolean {
+    return this.state.issues.some((issue) => issue.key === key);
+  }
+
+  private addIssues(...issues: readonly SyncIssue[]): null {
+    this.state.issues = [...this.state.issues, ...issues];
+    return null;
+  }
+}
+
+function hasChanged({ upload, download }: SyncItemDirection): boolean {
+  return upload || download;
+}
+
+/** The packs of the versions that this device has still to take in. */
+function packsStillNeeded(subjects: readonly Subject[], { baselines }: SyncMetadata) {
+  const revisions = subjects.flatMap(({ key, candidates }) =>
+    candidates.map(({ revision }) => revision).filter((one) => isNewTo(baselines[key], one)),
+  );
+  const references = revisions.flatMap(({ files }) => Object.values(files ?? {}));
+  return new Set(references.map(({ pack }) => pack));
+}

@@ -1,0 +1,70 @@
+import { indexSyncCandidates } from "@/domain/sync/candidates";
+import { type SyncItem, syncKey } from "@/domain/sync/item";
+import { type SyncIssue, type SyncMetadata, syncIssue } from "@/domain/sync/metadata";
+import { redactSyncIssue } from "@/domain/sync/models/secrets";
+import { syncItemDirection } from "@/domain/sync/plan";
+import type { SyncInventoryIssue } from "@/domain/sync/ports";
+import type { SyncProgress, SyncStatus } from "@/domain/sync/status";
+import type { SyncEngineOptions } from "./options";
+import { receiptFor } from "./publish";
+
+/** The status without its conversations, from this device's files alone. */
+export async function readSyncStatus(
+  options: SyncEngineOptions,
+  metadata: SyncMetadata,
+  progress: SyncProgress,
+): Promise<SyncStatus> {
+  const { config, deviceId, published, pendingIssues } = metadata;
+  const inventory = await options.workspace.list();
+  const receipt = published && (await receiptFor(published, metadata, options.runtime));
+  const pendingKeys = new Set(pendingIssues.map(({ key }) => key));
+  return {
+    config,
+    credentialSaved: Boolean(await options.credentials.get()),
+    deviceId,
+    lastSuccessAt: metadata.lastSuccessAt,
+    lastCheckedAt: metadata.lastCheckedAt,
+    firstSyncConfirmed: metadata.firstSyncConfirmed,
+    progress,
+    items: itemRows(metadata, inventory.items),
+    issues: [
+      ...pendingIssues.map(redactSyncIssue),
+      ...inventory.issues.filter(({ key }) => !pendingKeys.has(key)).map(unsupportedIssue),
+    ],
+    devices: metadata.devices.map(({ commit }) => ({
+      id: commit.deviceId,
+      name: commit.deviceName,
+      updatedAt: commit.createdAt,
+      receivedCurrent: commit.receipts[deviceId] === receipt,
+    })),
+    history: metadata.history.map(({ item, ...entry }) => ({
+      ...entry,
+      canRestore: item !== null,
+    })),
+  };
+}
+
+export function unsupportedIssue({ key, title, message }: SyncInventoryIssue): SyncIssue {
+  return syncIssue({ key, title, message, reason: "unsupported" });
+}
+
+export function itemsByKey(items: readonly SyncItem[]): ReadonlyMap<string, SyncItem> {
+  return new Map(items.map((item) => [syncKey(item), item]));
+}
+
+function itemRows(metadata: SyncMetadata, items: readonly SyncItem[]): SyncStatus["items"] {
+  const locals = itemsByKey(items);
+  const index = indexSyncCandidates(metadata.devices);
+  const excluded = new Set(metadata.config?.excludedKeys);
+  const keys = new Set([...locals.keys(), ...Object.keys(metadata.baselines), ...index.keys()]);
+  return [...keys].flatMap((key) => {
+    const local = locals.get(key) ?? null;
+    const baseline = metadata.baselines[key];
+    const candidates = index.get(key) ?? [];
+    const shown = local ?? baseline?.item ?? candidates[0]?.revision;
+    const { upload, download } = syncItemDirection("both", local, baseline, candidates);
+    if (!shown || !(local || upload || download)) return [];
+    const { title, kind } = shown;
+    return { key, title, kind, included: !excluded.has(key), dirty: upload, remoteDirty: download };
+  });
+}

@@ -1,0 +1,65 @@
+/** A failure whose message is already the text for the author. */
+export class WebDavError extends Error {
+  override readonly name = "WebDavError";
+}
+
+export const DAV_TIMED_OUT = "连接网盘超时，请重试。";
+
+const STATUS_TEXTS: Readonly<Record<number, string>> = {
+  401: "网盘账号或应用密码不正确。",
+  403: "没有访问该同步目录的权限。",
+  405: "服务器不支持所需的 WebDAV 操作。",
+  413: "文件超过网盘允许的大小。",
+  429: "网盘请求过于频繁，请稍后重试。",
+  507: "网盘空间不足，请清理后重试。",
+};
+
+/** What browsers, Node, Android and iOS call each kind of failure. The first match wins. */
+const NETWORK_TEXTS: readonly (readonly [signs: RegExp, text: string])[] = [
+  [
+    /ERR_NAME_NOT_RESOLVED|ENOTFOUND|EAI_AGAIN|UnknownHostException|Unable to resolve host|hostname could not be found/i,
+    "无法解析网盘服务器地址，请检查地址和 DNS 设置。",
+  ],
+  [
+    /ERR_CERT_|ERR_SSL_|CERT_|SELF_SIGNED|SSLHandshakeException|SSLPeerUnverifiedException|CertPathValidatorException|Trust anchor|certificate|secure connection/i,
+    "网盘安全证书验证失败，请检查服务器证书和系统时间。",
+  ],
+  [
+    /ERR_PROXY_|ERR_TUNNEL_CONNECTION_FAILED|ERR_NO_SUPPORTED_PROXIES/i,
+    "无法通过代理连接网盘，请检查系统代理设置。",
+  ],
+  [
+    /TIMED_OUT|ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT|UND_ERR_HEADERS_TIMEOUT|UND_ERR_BODY_TIMEOUT|SocketTimeoutException|timed out/i,
+    DAV_TIMED_OUT,
+  ],
+  [
+    /ERR_CONNECTION_REFUSED|ERR_CONNECTION_RESET|ERR_CONNECTION_CLOSED|ECONNREFUSED|ECONNRESET|ConnectException|connection was lost|could not connect to the server/i,
+    "网盘连接被拒绝或中断，请检查网络后重试。",
+  ],
+];
+
+const CAUSES_READ = 4;
+
+function davError(status: number): WebDavError {
+  return new WebDavError(STATUS_TEXTS[status] ?? `网盘请求失败（${status}），请稍后重试。`);
+}
+
+/** 坚果云 answers 503 when an account has used up its requests, where others say 429. */
+export function davReplyError(reply: { status: number; content: string }): WebDavError {
+  const isThrottled = reply.status === 503 && reply.content.includes("BlockedTemporarily");
+  return davError(isThrottled ? 429 : reply.status);
+}
+
+export function davNetworkError(cause: unknown): WebDavError {
+  if (cause instanceof WebDavError) return cause;
+  const description = describe(cause, CAUSES_READ);
+  const [, text] = NETWORK_TEXTS.find(([signs]) => signs.test(description)) ?? [];
+  return new WebDavError(text ?? "无法连接网盘，请检查网络和服务器地址。", { cause });
+}
+
+function describe(failure: unknown, depth: number): string {
+  if (depth === 0 || !(failure instanceof Error)) return "";
+  const code = "code" in failure ? failure.code : undefined;
+  const codeText = typeof code === "string" || typeof code === "number" ? code : "";
+  return ` ${failure.message} ${codeText}${describe(failure.cause, depth - 1)}`;
+}
