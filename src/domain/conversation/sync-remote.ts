@@ -7,7 +7,9 @@ import {
 } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
 
-export const conversationSyncIdSchema = textSchema(1, 240);
+const CONVERSATION_SYNC_ID_MAX = 240;
+
+export const conversationSyncIdSchema = textSchema(1, CONVERSATION_SYNC_ID_MAX);
 
 export const conversationSyncTimeSchema = v.pipe(
   textSchema(1, 64),
@@ -33,7 +35,7 @@ export const conversationSyncSubagentSchema = v.strictObject({
   output: v.exactOptional(v.string()),
 });
 
-export const conversationSyncCompactionSchema = v.strictObject({
+const conversationSyncCompactionSchema = v.strictObject({
   id: conversationSyncIdSchema,
   summary: nonEmptyTextSchema,
   createdAt: conversationSyncTimeSchema,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { BookProjectManifest } from "@/domain/books/manifest";
 import { parse } from "@/domain/core/schema";
-import { smallBook } from "../../../tests/support/small-book";
+import { smallBook } from "../../../tests/support/works/small-book";
 import { exportSyncBook, importSyncBook } from "./book-bridge";
 import {
   bookIdentityFromLegacy,
@@ -53,6 +53,17 @@ test.each([
     identity = parse(syncBookIdentitySchema, JSON.parse(stored));
     travelling = exportSyncBook(local, identity).manifest;
   }
+});
+
+test.each([
+  [{ title: "线索", description: "" }, "“线索”还没有填写说明"],
+  [{ title: "线".repeat(121) }, "名称超过 120 字"],
+])("a stage that can't travel is named to the author", (change, message) => {
+  const book = describedBook();
+  const plotStages = book.plotStages.map((stage, at) =>
+    at === 1 ? { ...stage, ...change } : stage,
+  );
+  expect(() => exportSyncBook({ ...book, plotStages })).toThrow(message);
 });
 
 test("documents travel under the names of what they belong to", () => {

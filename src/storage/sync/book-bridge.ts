@@ -1,10 +1,12 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { parse, safeParse } from "@/domain/core/schema";
 import { stableSyncJson } from "@/domain/sync/canonical-json";
+import { SyncItemValidationError } from "@/domain/sync/errors";
 import {
   CHARACTER_DESIGN_ID,
+  PORTABLE_STAGE_TITLE_MAX_LENGTH,
   type PortableBook,
   type PortableLinks,
   portableBookSchema,
@@ -24,13 +26,14 @@ import {
   type SyncBookIdentity,
 } from "./book-identity";
 
-/** Makes the book that other devices understand of a manifest and the work's bound libraries. */
+/** Converts a manifest and the work's library bindings to the portable book that sync exchanges. */
 export function exportSyncBook(
   localManifest: unknown,
   identity?: SyncBookIdentity | null,
   bindings?: unknown,
 ): { readonly manifest: PortableBook; readonly identity: SyncBookIdentity } {
   const book = parse(bookProjectManifestSchema, localManifest);
+  assertStagesPortable(book);
   const toPortable = portableIdsOf(book, identity);
   const portable = <T extends { readonly id: string }>(item: T) => ({
     ...item,
@@ -75,7 +78,7 @@ export function exportSyncBook(
 }
 
 /**
- * Makes a work's manifest of a book from another device, with the ids that the work already has. The
+ * Converts a portable book to a manifest, keeping the ids that the work already has. The
  * texts are not among the files: they lie under the same paths everywhere.
  */
 export function importSyncBook(
@@ -151,6 +154,18 @@ export function importSyncBook(
   return { manifest, identity: nextIdentity, files };
 }
 
+/** The structure dialog allows stages that the portable book doesn't, so say which one to change. */
+function assertStagesPortable({ plotStages }: BookProjectManifest): void {
+  const most = PORTABLE_STAGE_TITLE_MAX_LENGTH;
+  const stage = plotStages.find(({ title, description }) => !description || title.length > most);
+  if (!stage) return;
+  const fault = stage.description ? `的名称超过 ${most} 字` : "还没有填写说明";
+  throw new SyncItemValidationError(
+    [PROJECT_MANIFEST_FILE],
+    `剧情结构“${stage.title}”${fault}，此作品暂不能同步；请在“结构管理”中修改后重试。`,
+  );
+}
+
 /** What was never synced keeps its own id; documents are named after their owners. */
 function portableIdsOf(
   { characterStructure: characters, plotStages, documents, draft }: BookProjectManifest,
@@ -197,6 +212,7 @@ function kindOf(ownId: string): string {
   return ownId.slice(0, ownId.indexOf("_"));
 }
 
-function canonicalFile(content: unknown): string {
+/** The form of the JSON files that sync writes into a project. */
+export function canonicalFile(content: unknown): string {
   return `${stableSyncJson(content)}\n`;
 }

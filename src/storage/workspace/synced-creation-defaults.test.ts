@@ -5,8 +5,8 @@ import { mergeImportedPlotDefaults } from "@/domain/sync/synced-plot-stages";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { exportSyncBook, importSyncBook } from "@/storage/sync/book-bridge";
-import { smallBook } from "../../../tests/support/small-book";
-import { storageOn } from "../../../tests/support/storage";
+import { storageOn } from "../../../tests/support/storage/files";
+import { smallBook } from "../../../tests/support/works/small-book";
 import { reconcileSyncedCreationDefaults } from "./synced-creation-defaults";
 
 const DEFAULTS = createWorkspaceCreationDefaults();

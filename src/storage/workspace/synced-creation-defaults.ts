@@ -1,6 +1,6 @@
 import { bookProjectManifestSchema } from "@/domain/books/manifest";
 import { DEFAULT_BOOK_PLOT_STAGES } from "@/domain/books/plot-stage-templates";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import type { BookType } from "@/domain/core/workspace-records";
 import type { WorkspaceCreationDefaults } from "@/domain/preferences/creation-defaults";

@@ -1,14 +1,14 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { inOrder } from "@/domain/core/in-order";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
-import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
+import { inOrder } from "@/domain/core/lists/in-order";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import {
   worldbuildingContent,
   worldbuildingFiles,
   worldbuildingItem,
   worldbuildingOverview,
-} from "@/domain/novels/worldbuilding-files";
+} from "@/domain/novels/files/worldbuilding-files";
+import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
 import {
   assertLongRevision,
   type LongStructurePlan,
@@ -16,6 +16,7 @@ import {
   type NextLongId,
   nextLongRevision,
 } from "./structure-plan";
+import { assertLedgerCategoriesKept } from "./worldbuilding-mutations";
 
 export interface LongWorldbuildingSyncResult {
   readonly plan: LongStructurePlan;
@@ -70,6 +71,7 @@ export function buildLongWorldbuildingSyncPlan(
   };
 
   const worldbuilding = inOrder(other.worldbuilding).map(copyCategory);
+  assertLedgerCategoriesKept(index, worldbuilding);
   return {
     plan: {
       index: parseLongWorkspaceIndex({ ...index, updatedAt, worldbuilding }),

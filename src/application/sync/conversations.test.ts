@@ -1,0 +1,51 @@
+import { expect, onTestFinished, test } from "vitest";
+import { allConversationMessages } from "@/domain/conversation/sessions";
+import { doneValue } from "../../../tests/support/apps/outcome";
+import { modelConfig } from "../../../tests/support/models/configs";
+import { rewriteOpenSection } from "../../../tests/support/models/section-edits";
+import { startModelServer } from "../../../tests/support/models/server";
+import { required } from "../../../tests/support/required";
+import { trustingFetch } from "../../../tests/support/servers/trusting-fetch";
+import { SyncApp, startSyncApps } from "../../../tests/support/sync/apps";
+
+const messagesOf = (app: SyncApp) => allConversationMessages(app.state.conversation);
+const textsOf = (app: SyncApp) => messagesOf(app).map(({ content }) => content);
+
+test("an agent's reply reaches the other app, and outlives a restore and an initialisation", async () => {
+  const model = await startModelServer();
+  onTestFinished(() => model.close());
+  const { server, a: first, b } = await startSyncApps();
+  await first.write("short", "雨夜", "");
+  const a = await new SyncApp(server, first.device.restarted(), {
+    fetch: (url, request) => (url.startsWith("https:") ? trustingFetch : fetch)(url, request),
+  }).start();
+  doneValue(await a.state.saveModel(modelConfig("model", { baseUrl: model.baseUrl }), "key"));
+  model.reply(...rewriteOpenSection("雨停了。"), { text: "写好了。" });
+  await a.state.sendPrompt("写开头");
+
+  const { key } = required((await a.sync()).items.find(({ kind }) => kind === "book"));
+  async function syncBoth() {
+    for (const app of [a, b, a, b]) {
+      await app.request({ operation: "configure-conversations", keys: [key] });
+      await app.sync();
+    }
+    for (const app of [a, b]) expect(textsOf(app)).toEqual(["写开头", "写好了。"]);
+  }
+  await syncBoth();
+  expect(messagesOf(b)[1]?.remote).toMatchObject({ device: "甲", proposals: [{ additions: 1 }] });
+
+  const opened = required(b.state.activeDocument);
+  doneValue(await b.state.deleteWorkspaceProject(opened.projectId, "short"));
+  const { history } = await b.sync({ direction: "download" });
+  const version = required(history.find((entry) => entry.key === key && entry.canRestore));
+  await b.request({ operation: "restore", historyId: version.id });
+  doneValue(await b.state.selectWorkspaceDocument(opened));
+  expect(textsOf(b)).toEqual([]);
+  await syncBoth();
+
+  await b.initializeFrom(a);
+  doneValue(await b.state.selectWorkspaceDocument(opened));
+  expect(textsOf(b)).toEqual([]);
+  await syncBoth();
+  expect(messagesOf(a)[1]?.proposalIds).toHaveLength(1);
+});

@@ -1,0 +1,54 @@
+import { parse, SchemaValidationError } from "@/domain/core/schema";
+import { stableSyncJson } from "@/domain/sync/canonical-json";
+import {
+  type ConversationSyncLocalState,
+  conversationSyncLocalStateSchema,
+} from "@/domain/sync/conversations/local-state";
+import type { ConversationSyncStateStore } from "@/domain/sync/conversations/ports";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+
+const STATE_PATH = "config/device-sync-conversations.json";
+
+/** A damaged file is never reset: reading fails until it is repaired or removed. */
+export class MobileConversationSyncStateStore implements ConversationSyncStateStore {
+  /** Valid while the file has the same text. */
+  private cached: { readonly raw: string; readonly state: ConversationSyncLocalState } | null =
+    null;
+
+  constructor(
+    private readonly backend: FileTreeBackend,
+    private readonly writer: AtomicFileWriter,
+  ) {}
+
+  async read(): Promise<ConversationSyncLocalState | null> {
+    if (!(await this.backend.exists(STATE_PATH))) return null;
+    const raw = await this.backend.read(STATE_PATH);
+    if (this.cached?.raw !== raw) {
+      this.cached = { raw, state: parse(conversationSyncLocalStateSchema, JSON.parse(raw)) };
+    }
+    return this.cached.state;
+  }
+
+  async write(state: ConversationSyncLocalState): Promise<void> {
+    const valid = parse(conversationSyncLocalStateSchema, state);
+    const raw = stableSyncJson(valid);
+    this.cached = null;
+    await this.writer.write(STATE_PATH, raw);
+    this.cached = { raw, state: valid };
+  }
+
+  async forgetSessions(key?: string): Promise<void> {
+    const state = await this.read().catch(nullIfDamaged);
+    if (state === null) return;
+    const books =
+      key === undefined ? [] : Object.entries(state.books).filter(([other]) => other !== key);
+    await this.write({ ...state, books: Object.fromEntries(books), merged: {} });
+  }
+}
+
+/** A damaged state publishes nothing, so it needn't keep works from being written. */
+function nullIfDamaged(failure: unknown): null {
+  if (failure instanceof SyntaxError || failure instanceof SchemaValidationError) return null;
+  throw failure;
+}

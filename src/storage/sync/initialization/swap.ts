@@ -1,0 +1,138 @@
+import * as v from "valibot";
+import { QuillmereError } from "@/domain/core/app-error";
+import { areDistinct } from "@/domain/core/lists/distinct";
+import type { RecordOf } from "@/domain/core/schema";
+import { syncPathSchema } from "@/domain/sync/item";
+import type { Digests } from "@/platform/platform";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import { mapConcurrently } from "@/storage/files/map-concurrently";
+import { readValidatedJson } from "@/storage/files/validated-json";
+import { InitializationInspector } from "./inspection";
+import { initializationStagingBackend } from "./staging-backend";
+import {
+  DISPLACED_TREE,
+  INITIALIZATION_INTENT,
+  INITIALIZATION_ROOT,
+  isTargetPath,
+  REQUIRED_TARGETS,
+  STAGING_TREE,
+  targets,
+  unfinishedInitialization,
+} from "./targets";
+
+const targetSchema = v.strictObject({
+  path: v.pipe(syncPathSchema, v.check(isTargetPath, "Expected a path that is replaced.")),
+  hadOriginal: v.boolean(),
+  hasReplacement: v.boolean(),
+});
+
+const intentSchema = v.strictObject({
+  schemaVersion: v.literal(1),
+  phase: v.picklist(["applying", "committed"]),
+  targets: v.pipe(
+    v.array(targetSchema),
+    v.check((listed) => {
+      const paths = listed.map(({ path }) => path);
+      return areDistinct(paths) && REQUIRED_TARGETS.every((path) => paths.includes(path));
+    }, "Expected every target once."),
+  ),
+});
+
+export interface InitializationSwapOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly digests: Digests;
+  /** Clears what else refers to the old data. It runs before the intent is deleted, and may be repeated. */
+  afterSwap(): Promise<void>;
+}
+
+/**
+ * Replaces all works, libraries and conversations. The new data is built beside the old and swapped
+ * in under an intent, so a crash leaves all the old data or all the new. Callers let only one
+ * replacement or recovery run at a time.
+ */
+export class InitializationSwap {
+  readonly inspector: InitializationInspector;
+
+  constructor(private readonly options: InitializationSwapOptions) {
+    this.inspector = new InitializationInspector(options.backend, options.digests);
+  }
+
+  async replaceInitializationData(
+    fingerprint: string,
+    populate: (staging: FileTreeBackend) => Promise<void>,
+  ): Promise<void> {
+    const { backend } = this.options;
+    await this.recoverInitializationData();
+    await this.assertUnchanged(fingerprint);
+    await backend.delete(INITIALIZATION_ROOT);
+    try {
+      const staging = initializationStagingBackend(backend);
+      await populate(staging);
+      await this.assertUnchanged(fingerprint);
+      await this.recordIntent(staging); // commit point
+    } catch (failure) {
+      // An intent whose write failed may have landed all the same.
+      if (!(await backend.exists(INITIALIZATION_INTENT))) {
+        await backend.delete(INITIALIZATION_ROOT).catch(() => {}); // or the next initialisation does
+        throw failure;
+      }
+    }
+    await this.recoverInitializationData();
+  }
+
+  /** Every step is skipped when it is done already. */
+  async recoverInitializationData(): Promise<void> {
+    const { backend, writer, afterSwap } = this.options;
+    if (!(await backend.exists(INITIALIZATION_INTENT))) return;
+    const intent = await readValidatedJson(backend, INITIALIZATION_INTENT, intentSchema);
+    if (intent.phase === "applying") {
+      for (const target of intent.targets) await this.swap(target);
+      // Before any deletion: without the displaced tree, a replay would move the new data aside.
+      await writer.writeJson(
+        INITIALIZATION_INTENT,
+        { ...intent, phase: "committed" },
+        intentSchema,
+      );
+    }
+    await afterSwap();
+    await backend.delete(INITIALIZATION_ROOT);
+    await backend.delete(INITIALIZATION_INTENT);
+  }
+
+  private async assertUnchanged(fingerprint: string): Promise<void> {
+    if ((await this.inspector.inspectInitializationData()).fingerprint === fingerprint) return;
+    throw new QuillmereError("busy", "本机数据已变化，请重新下载预览后确认。");
+  }
+
+  private async recordIntent(staging: FileTreeBackend): Promise<void> {
+    const { backend, writer } = this.options;
+    const listed = await mapConcurrently(await targets(backend), async (path) => ({
+      path,
+      hadOriginal: await backend.exists(path),
+      hasReplacement: await staging.exists(path),
+    }));
+    const intent = { schemaVersion: 1, phase: "applying", targets: listed };
+    await writer.writeJson(INITIALIZATION_INTENT, intent, intentSchema);
+  }
+
+  private async swap({
+    path,
+    hadOriginal,
+    hasReplacement,
+  }: RecordOf<typeof targetSchema>): Promise<void> {
+    const { backend } = this.options;
+    const old = joinWorkspacePath(DISPLACED_TREE, path);
+    const next = joinWorkspacePath(STAGING_TREE, path);
+    if (hadOriginal && !(await backend.exists(old))) {
+      if (!(await backend.exists(path))) throw unfinishedInitialization();
+      await backend.move(path, old);
+    }
+    if (!hasReplacement) return;
+    // Overwrites: a status read that finds no sync metadata in mid-swap writes a default one.
+    if (await backend.exists(next)) await backend.move(next, path, true);
+    if (!(await backend.exists(path))) throw unfinishedInitialization();
+  }
+}

@@ -1,0 +1,235 @@
+import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
+import { catalogProjectManifestSchema } from "@/domain/catalog/manifests";
+import { QuillmereError } from "@/domain/core/app-error";
+import { isRecord } from "@/domain/core/is-record";
+import { areDistinct } from "@/domain/core/lists/distinct";
+import { parse } from "@/domain/core/schema";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
+import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import { SyncItemValidationError } from "@/domain/sync/errors";
+import type { SyncItem } from "@/domain/sync/item";
+import { syncKey } from "@/domain/sync/item";
+import { portableBookSchema } from "@/domain/sync/portable-book";
+import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import {
+  PROJECT_AGENT_RESOURCES_FILE,
+  PROJECT_MANIFEST_FILE,
+} from "@/storage/files/layout/project-paths";
+import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
+import { canonicalFile, exportSyncBook } from "@/storage/sync/book-bridge";
+import {
+  bookIdentityFromLegacy,
+  DESKTOP_BOOK_MANIFEST,
+  SYNC_BOOK_IDENTITY,
+  type SyncBookIdentity,
+  syncBookIdentitySchema,
+} from "@/storage/sync/book-identity";
+import type { SyncWriteBlock } from "@/storage/sync/write-block";
+import { SyncFileReader, type SyncFiles } from "./files";
+import {
+  projectKindOfKey,
+  SYNC_PROJECT_KINDS,
+  type SyncProjectKind,
+  syncProjectRoots,
+} from "./folders";
+import { readLongSyncManifest } from "./long-validation";
+import { manifestJson, type SyncProjectValidator } from "./validation";
+
+export interface ProjectLocation {
+  readonly root: string;
+  readonly localId: string;
+  readonly kind: SyncProjectKind;
+  /** Null for a library or group. */
+  readonly workspaceType: WorkspaceType | null;
+}
+
+export interface LocatedProject {
+  readonly root: string;
+  readonly item: SyncItem;
+  /** As they are stored: a book's manifest here is the local one. */
+  readonly files: SyncFiles;
+  readonly book?: { readonly manifest: BookProjectManifest; readonly identity: SyncBookIdentity };
+}
+
+/** Sees the works, libraries and groups of a workspace as sync items. It takes no lock. */
+export class SyncProjectReader {
+  private readonly files: SyncFileReader;
+  private readonly json: ParsedFileCache<unknown>;
+  /** Keeps an unchanged project's item identical, so that nothing is compared or hashed again. */
+  private readonly projects = new WeakMap<
+    SyncFiles,
+    { readonly project: LocatedProject; readonly sideFiles: readonly unknown[] }
+  >();
+
+  constructor(
+    private readonly backend: FileTreeBackend,
+    private readonly validator: SyncProjectValidator,
+    private readonly block: SyncWriteBlock,
+  ) {
+    this.files = new SyncFileReader(backend);
+    this.json = new ParsedFileCache(backend, async (path) => JSON.parse(await backend.read(path)));
+  }
+
+  async inventory(): Promise<SyncInventory> {
+    const items: SyncItem[] = [];
+    const issues: SyncInventoryIssue[] = [];
+    const roots = new Set<string>();
+    for (const kind of SYNC_PROJECT_KINDS) {
+      for (const root of await syncProjectRoots(this.backend, kind)) {
+        roots.add(root);
+        try {
+          items.push((await this.read(root, kind)).item);
+        } catch (failure) {
+          if (await this.hasIdentity(root)) issues.push(await this.issueOf(root, kind, failure));
+        }
+      }
+    }
+    this.files.retain(roots);
+    if (!areDistinct(items.map((item) => syncKey(item)))) throw duplicateIdentity();
+    return { items, issues };
+  }
+
+  async read(root: string, kind: SyncProjectKind): Promise<LocatedProject> {
+    const files = await this.files.readMobileSyncFiles(root);
+    const sideFiles = kind === "book" ? await this.readSideFiles(root) : [];
+    const known = this.projects.get(files);
+    if (known?.sideFiles.every((json, at) => json === sideFiles[at])) return known.project;
+    const found = kind === "book" ? bookOf(root, files, sideFiles) : projectOf(root, kind, files);
+    const project = { ...found, item: this.validator.validate(found.item) };
+    this.projects.set(files, { project, sideFiles });
+    return project;
+  }
+
+  /** Caches the texts that were just written. The caller must still hold the project's lock. */
+  async cacheWritten(root: string, texts: SyncFiles): Promise<void> {
+    // Otherwise the next listing reads the files; the write has succeeded all the same.
+    await this.files.store(root, texts).catch(() => {});
+  }
+
+  /** Finds an item's folder by the manifests alone. */
+  async locate(key: string): Promise<ProjectLocation | null> {
+    const kind = projectKindOfKey(key);
+    if (kind === undefined) return null;
+    const matches: ProjectLocation[] = [];
+    for (const root of await syncProjectRoots(this.backend, kind)) {
+      try {
+        const { id, ...local } = await this.identify(root, kind);
+        if (syncKey({ kind, id }) === key) matches.push({ root, kind, ...local });
+      } catch (cause) {
+        const { id } = await this.fallbackIdentity(root, kind);
+        if (syncKey({ kind, id }) === key) throw unreadableProject(cause);
+      }
+    }
+    if (matches.length > 1) throw duplicateIdentity();
+    return matches[0] ?? null;
+  }
+
+  private async identify(root: string, kind: SyncProjectKind) {
+    const json = await this.readJson(root, PROJECT_MANIFEST_FILE);
+    if (kind === "book") {
+      const manifest = parse(bookProjectManifestSchema, json);
+      const [identity, desktopManifest] = await this.readSideFiles(root);
+      const id = readIdentity(manifest, identity, desktopManifest)?.portableId ?? manifest.id;
+      return { id, localId: manifest.id, workspaceType: manifest.bookType };
+    }
+    if (kind === "long-book") {
+      const { id } = parse(LongProjectManifestSchema, json);
+      return { id, localId: id, workspaceType: "long" as const };
+    }
+    const { id } = parse(catalogProjectManifestSchema, json);
+    return { id, localId: id, workspaceType: null };
+  }
+
+  /** A download that is stuck has no manifest yet, and must not hide the status that tells why. */
+  private async hasIdentity(root: string): Promise<boolean> {
+    if (!this.block.blocks(root)) return true;
+    return this.backend.exists(joinWorkspacePath(root, PROJECT_MANIFEST_FILE));
+  }
+
+  private async issueOf(
+    root: string,
+    kind: SyncProjectKind,
+    failure: unknown,
+  ): Promise<SyncInventoryIssue> {
+    const { id, title } = await this.fallbackIdentity(root, kind);
+    const message =
+      failure instanceof SyncItemValidationError
+        ? failure.message
+        : "此作品结构不兼容或文件不完整，本次不参与同步。";
+    return { key: syncKey({ kind, id }), title, message };
+  }
+
+  /** Names a project that cannot be read. Without its key, sync would take it for deleted. */
+  private async fallbackIdentity(root: string, kind: SyncProjectKind) {
+    const portable =
+      kind === "book"
+        ? ((await this.readJson(root, SYNC_BOOK_IDENTITY)) ??
+          (await this.readJson(root, DESKTOP_BOOK_MANIFEST)))
+        : null;
+    const json = portable ?? (await this.readJson(root, PROJECT_MANIFEST_FILE));
+    const { portableId, id, title } = isRecord(json) ? json : NO_FIELDS;
+    const found = portableId ?? id;
+    if (typeof found !== "string" || found === "") {
+      throw new QuillmereError("storage", "本机目录无法识别，已停止同步以保护数据。");
+    }
+    return { id: found, title: typeof title === "string" ? title : found };
+  }
+
+  /** What goes into a book's item without being one of its files. */
+  private readSideFiles(root: string): Promise<readonly unknown[]> {
+    const names = [SYNC_BOOK_IDENTITY, DESKTOP_BOOK_MANIFEST, PROJECT_AGENT_RESOURCES_FILE];
+    return Promise.all(names.map((name) => this.readJson(root, name)));
+  }
+
+  /** Null when there is no file. */
+  private readJson(root: string, name: string): Promise<unknown> {
+    return this.json.read(joinWorkspacePath(root, name));
+  }
+}
+
+const NO_FIELDS: Readonly<Record<string, unknown>> = {};
+
+export function unreadableProject(cause: unknown): QuillmereError {
+  return new QuillmereError("storage", "此作品不可读，已暂停写入。", { cause });
+}
+
+function duplicateIdentity(): QuillmereError {
+  return new QuillmereError("storage", "本机存在重复的作品身份，请先处理后同步。");
+}
+
+function projectOf(root: string, kind: SyncProjectKind, files: SyncFiles): LocatedProject {
+  const { id, title } =
+    kind === "long-book"
+      ? readLongSyncManifest(files)
+      : parse(catalogProjectManifestSchema, manifestJson(files));
+  return { root, files, item: { kind, id, title, files } };
+}
+
+function bookOf(
+  root: string,
+  files: SyncFiles,
+  [identityJson, desktopManifest, bindings]: readonly unknown[],
+): LocatedProject {
+  const manifest = parse(bookProjectManifestSchema, manifestJson(files));
+  const stored = readIdentity(manifest, identityJson, desktopManifest);
+  const { manifest: portable, identity } = exportSyncBook(manifest, stored, bindings);
+  const item: SyncItem = {
+    kind: "book",
+    id: portable.id,
+    title: portable.title,
+    files: { ...files, [PROJECT_MANIFEST_FILE]: canonicalFile(portable) },
+  };
+  return { root, files, item, book: { manifest, identity } };
+}
+
+function readIdentity(
+  manifest: BookProjectManifest,
+  identityJson: unknown,
+  desktopManifest: unknown,
+): SyncBookIdentity | null {
+  if (identityJson !== null) return parse(syncBookIdentitySchema, identityJson);
+  if (desktopManifest === null) return null;
+  return bookIdentityFromLegacy(manifest, parse(portableBookSchema, desktopManifest));
+}

@@ -1,0 +1,122 @@
+import type { AgentResourceBindings } from "@/domain/catalog/resource-bindings";
+import { createEmptyConversation } from "@/domain/conversation/conversation";
+import { QuillmereError } from "@/domain/core/app-error";
+import { isRecord } from "@/domain/core/is-record";
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
+import type { SyncItem } from "@/domain/sync/item";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import {
+  PROJECT_AGENT_RESOURCES_FILE,
+  PROJECT_CONVERSATION_FILE,
+  PROJECT_MANIFEST_FILE,
+  projectRootPath,
+} from "@/storage/files/layout/project-paths";
+import { canonicalFile, importSyncBook } from "@/storage/sync/book-bridge";
+import type { SyncChange } from "@/storage/sync/write-intent";
+import type { SyncFiles } from "./files";
+import { SYNC_PROJECT_PARENT_BY_KIND } from "./folders";
+import type { LocatedProject } from "./reader";
+import { manifestJson } from "./validation";
+
+interface LocalProject {
+  /** Where it goes unless it has a folder already. */
+  readonly newRoot: string;
+  /** What this device stores beside the item's files, or in their place. */
+  readonly records: SyncFiles;
+}
+
+/**
+ * What makes a folder hold a valid item. Only files that differ are written, so that one edited line
+ * of a long novel does not cost thousands of writes.
+ */
+export function planSyncWrite(
+  item: SyncItem,
+  current: LocatedProject | null,
+  now: string,
+): SyncChange {
+  const { newRoot, records } = localProject(item, current);
+  const stored = current?.files ?? {};
+  const wanted = {
+    ...(!current && { [PROJECT_CONVERSATION_FILE]: canonicalFile(createEmptyConversation(now)) }),
+    ...item.files,
+    ...records,
+  };
+  const changed = Object.entries(wanted).filter(([path, text]) => stored[path] !== text);
+  const isManifest = ([path]: readonly [string, string]) => path === PROJECT_MANIFEST_FILE;
+  return {
+    root: current?.root ?? newRoot,
+    // The manifest comes last: without it, a half-written folder is not taken for a project.
+    writes: Object.fromEntries([
+      ...changed.filter((file) => !isManifest(file)),
+      ...changed.filter(isManifest),
+    ]),
+    deletes: Object.keys(stored).filter((path) => item.files[path] === undefined),
+    removal: null,
+  };
+}
+
+/** Moves the folder into the recovery area, with its conversations. Nothing is deleted. */
+export function planSyncRemoval(root: string, key: string, now: string): SyncChange {
+  const removal = `device-sync-recovery/${Date.parse(now)}-${shortDigest(key)}`;
+  return { root, writes: {}, deletes: [], removal };
+}
+
+export async function assertFolderIsFree(backend: FileTreeBackend, root: string): Promise<void> {
+  if (await backend.exists(root)) throw new QuillmereError("storage", "同步目标目录已被占用。");
+}
+
+function localProject(item: SyncItem, current: LocatedProject | null): LocalProject {
+  switch (item.kind) {
+    case "book":
+      return localBook(item, current);
+    case "long-book":
+      return { newRoot: projectRootPath("long", item.id), records: {} };
+    case "model-config":
+      throw new Error("A model is not a project.");
+    default: {
+      const parent = SYNC_PROJECT_PARENT_BY_KIND[item.kind];
+      return {
+        newRoot: joinWorkspacePath(parent, `sync_${shortDigest(item.id)}`),
+        records: { [PROJECT_MANIFEST_FILE]: nextCatalogManifest(item, current) },
+      };
+    }
+  }
+}
+
+function localBook(item: SyncItem, current: LocatedProject | null): LocalProject {
+  const { manifest, identity, files } = importSyncBook(
+    manifestJson(item.files),
+    current?.book?.identity,
+    current?.book?.manifest,
+  );
+  const { linkedMaterialIdsByKind, linkedSkillIdsByKind, updatedAt } = identity.source;
+  const bindings: AgentResourceBindings = {
+    schemaVersion: 1,
+    projectId: manifest.id,
+    workspaceType: manifest.bookType,
+    revision: manifest.revision,
+    updatedAt,
+    linkedMaterialIdsByKind,
+    linkedSkillIdsByKind,
+  };
+  const { [PROJECT_CONVERSATION_FILE]: _, ...withoutConversation } = files;
+  return {
+    newRoot: projectRootPath(manifest.bookType, manifest.id),
+    records: {
+      ...(current ? withoutConversation : files),
+      [PROJECT_AGENT_RESOURCES_FILE]: canonicalFile(bindings),
+    },
+  };
+}
+
+/** The revision counts this device's writes, so that an open editor's revision goes stale. */
+function nextCatalogManifest(item: SyncItem, current: LocatedProject | null): string {
+  const [received, stored] = [manifestJson(item.files), current && manifestJson(current.files)];
+  const revision = isRecord(stored) && typeof stored.revision === "number" ? stored.revision : 0;
+  return canonicalFile({ ...(isRecord(received) && received), revision: revision + 1 });
+}
+
+function shortDigest(text: string): string {
+  return sha256Hex(utf8Encode(text)).slice(0, 24);
+}

@@ -1,0 +1,57 @@
+import { parse } from "@/domain/core/schema";
+import { type SyncMetadata, syncMetadataSchema } from "@/domain/sync/metadata";
+import {
+  collectSealedRefs,
+  openSyncMetadata,
+  sealSyncMetadata,
+} from "@/domain/sync/models/secrets";
+import type { SyncMetadataStore } from "@/domain/sync/ports";
+import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
+import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { SyncSecretVault } from "./secret-vault";
+import { SplitJsonFile, type SplitJsonFileOptions } from "./split-json-file";
+
+export const SYNC_METADATA_FILE = "config/device-sync.json";
+const PARTS_FOLDER = "config/device-sync-parts";
+
+/**
+ * This device's sync settings, baselines and history, with API keys sealed. A damaged file is never
+ * reset: a new one would lose the history, and the device's identity with it.
+ */
+export class MobileSyncMetadataStore implements SyncMetadataStore {
+  private readonly file: SplitJsonFile;
+  private readonly cache: ParsedFileCache<SyncMetadata>;
+  /** A status may read during a write, which deletes the parts of the record before it. */
+  private readonly lock = new ProjectOperationQueue();
+
+  constructor(
+    files: SplitJsonFileOptions,
+    private readonly vault: SyncSecretVault,
+  ) {
+    this.file = new SplitJsonFile(SYNC_METADATA_FILE, PARTS_FOLDER, files);
+    this.cache = new ParsedFileCache(files.backend, async () => {
+      const stored = parse(syncMetadataSchema, await this.file.read());
+      return parse(syncMetadataSchema, await openSyncMetadata(stored, vault));
+    });
+  }
+
+  read(): Promise<SyncMetadata | null> {
+    return this.lock.enqueue(SYNC_METADATA_FILE, () => this.cache.read(SYNC_METADATA_FILE));
+  }
+
+  write(metadata: SyncMetadata): Promise<void> {
+    return this.lock.enqueue(SYNC_METADATA_FILE, async () => {
+      const valid = parse(syncMetadataSchema, metadata);
+      const sealed = await sealSyncMetadata(valid, this.vault);
+      await this.file.write(sealed);
+      await this.cache.store(SYNC_METADATA_FILE, valid);
+      // Only now: the old file may have needed the other secrets. The next write tries again.
+      await this.vault.retain(collectSealedRefs(sealed)).catch(() => {});
+    });
+  }
+
+  /** For an initialisation, which writes the file itself. */
+  async seal(metadata: SyncMetadata): Promise<SyncMetadata> {
+    return sealSyncMetadata(parse(syncMetadataSchema, metadata), this.vault);
+  }
+}

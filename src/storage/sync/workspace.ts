@@ -1,0 +1,231 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import { sameSyncContent } from "@/domain/sync/content";
+import { SyncPendingWriteError } from "@/domain/sync/errors";
+import type { SyncItem } from "@/domain/sync/item";
+import { isWorkKey, syncKey } from "@/domain/sync/item";
+import type { SyncMetadata } from "@/domain/sync/metadata";
+import type { SyncInventory, SyncWorkspace } from "@/domain/sync/ports";
+import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
+import type { Digests } from "@/platform/platform";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
+import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { RootContent } from "@/storage/workspace/legacy/root-content";
+import type { RegistryRepository } from "@/storage/workspace/registries";
+import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import type { ConversationSyncTarget } from "./conversations/port";
+import type { MobileConversationSyncStateStore } from "./conversations/state-store";
+import { stageWorkspace } from "./initialization/staging";
+import { InitializationSwap } from "./initialization/swap";
+import { assertNoPendingInitialization, INITIALIZATION_INTENT } from "./initialization/targets";
+import { SYNC_PROJECT_PARENT_BY_KIND } from "./projects/folders";
+import {
+  type LocatedProject,
+  type ProjectLocation,
+  SyncProjectReader,
+  unreadableProject,
+} from "./projects/reader";
+import { assertStorableFiles } from "./projects/storable-files";
+import { SyncProjectValidator } from "./projects/validation";
+import { assertFolderIsFree, planSyncRemoval, planSyncWrite } from "./projects/write-plan";
+import type { SyncWriteBlock } from "./write-block";
+import { SYNC_WRITE_INTENT, type SyncChange, SyncWriteIntent } from "./write-intent";
+
+export interface MobileSyncWorkspaceOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly digests: Digests;
+  readonly queue: ProjectOperationQueue;
+  readonly catalogQueueKey: string;
+  readonly registries: RegistryRepository;
+  readonly block: SyncWriteBlock;
+  readonly root: Pick<RootContent, "discardCopyOf" | "giveUpFirstImportId">;
+  readonly textJournal: Pick<UnsavedTextJournal, "discard">;
+  readonly conversationState: MobileConversationSyncStateStore;
+  readonly createOperationId: CreateOperationId;
+  now(): string;
+}
+
+/** The works, libraries and groups as the sync engine lists, checks and writes them. */
+export class MobileSyncWorkspace implements SyncWorkspace {
+  readonly initialization = {
+    inspect: () => this.swap.inspector.inspectInitializationData(),
+    replace: this.replace.bind(this),
+  };
+
+  private readonly validator = new SyncProjectValidator();
+  private readonly reader: SyncProjectReader;
+  private readonly intent: SyncWriteIntent;
+  private readonly swap: InitializationSwap;
+  /** Guards both intents: two replays would delete each other's, and report a false failure. */
+  private readonly intentLock = new ProjectOperationQueue();
+
+  constructor(private readonly options: MobileSyncWorkspaceOptions) {
+    this.reader = new SyncProjectReader(options.backend, this.validator, options.block);
+    this.intent = new SyncWriteIntent({
+      ...options,
+      afterRemoval: (root) => this.unregisterLibrary(root),
+    });
+    this.swap = new InitializationSwap({ ...options, afterSwap: () => this.forgetOldData() });
+  }
+
+  /** Finishes an interrupted initialisation or write. */
+  recover(): Promise<void> {
+    return this.withIntentLock(async () => {
+      await this.swap.recoverInitializationData();
+      await this.intent.recoverMobileSync();
+    });
+  }
+
+  /** For a load of the workspace: a write that cannot be finished locks only its own project. */
+  async recoverOrBlock(): Promise<readonly string[]> {
+    try {
+      await this.recover();
+      return [];
+    } catch (failure) {
+      if (failure instanceof SyncPendingWriteError) return [failure.message];
+      throw failure;
+    }
+  }
+
+  /** Whether `recover` would write into the workspace. */
+  async needsRecovery(): Promise<boolean> {
+    const { backend } = this.options;
+    return (await backend.exists(SYNC_WRITE_INTENT)) || backend.exists(INITIALIZATION_INTENT);
+  }
+
+  async list(): Promise<SyncInventory> {
+    await assertNoPendingInitialization(this.options.backend);
+    return this.reader.inventory();
+  }
+
+  async validate(item: SyncItem): Promise<void> {
+    this.validator.validate(item);
+    assertStorableFiles(item.files);
+  }
+
+  /** Writes `next`, or removes the project, but only while it still holds what `expected` does. */
+  async apply(key: string, expected: SyncItem | null, next: SyncItem | null): Promise<void> {
+    const { queue, catalogQueueKey, registries } = this.options;
+    if (next !== null) {
+      this.validator.validate(next);
+      if (syncKey(next) !== key) throw targetChanged();
+    }
+    await this.recover(); // the comparison below must not see a half-written folder
+    const location = await this.reader.locate(key);
+    await this.settleRootText(key, location);
+    await queue.enqueue(catalogQueueKey, async () => {
+      await queue.enqueue(location?.localId ?? next?.id ?? key, async () => {
+        const current = await this.readExpected(key, location, expected);
+        if (next !== null) await this.write(next, current);
+        else if (current) await this.commit(planSyncRemoval(current.root, key, this.options.now()));
+      });
+      // Keeps the author's order of works. After a failure, the reload that follows catches up.
+      await registries.bootstrap().catch(() => {});
+    });
+  }
+
+  /** Null for a work that is not on this device, or not in the folder that its id names. */
+  async conversationTarget(key: string): Promise<ConversationSyncTarget | null> {
+    const location = isWorkKey(key) ? await this.reader.locate(key) : null;
+    if (!location?.workspaceType) return null;
+    const { root, kind, localId, workspaceType } = location;
+    const isInPlace = root === joinWorkspacePath(SYNC_PROJECT_PARENT_BY_KIND[kind], localId);
+    return isInPlace ? { workspaceType, projectId: localId } : null;
+  }
+
+  private async replace(
+    items: readonly SyncItem[],
+    metadata: SyncMetadata,
+    fingerprint: string,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { queue, catalogQueueKey, registries, createOperationId, now } = this.options;
+    const options = { validator: this.validator, createOperationId, now };
+    await this.recover();
+    await queue.enqueue(catalogQueueKey, async () => {
+      await this.withIntentLock(() =>
+        this.swap.replaceInitializationData(fingerprint, (staging) =>
+          stageWorkspace(staging, { items, metadata, signal }, options),
+        ),
+      );
+      await registries.rebuild().catch(() => {}); // the data is replaced; the reload registers it
+    });
+  }
+
+  /**
+   * Every device imports its first root text under the same id. Once another device's work has that
+   * id here, this device's import must take a new one, or two works would share one identity.
+   */
+  private async settleRootText(key: string, location: ProjectLocation | null): Promise<void> {
+    const { root } = this.options;
+    // A written or removed work no longer proves that the root files are its stale copy.
+    if (location !== null) await root.discardCopyOf(location.localId);
+    else if (key === `book:${LEGACY_PROJECT_ID}`) await root.giveUpFirstImportId();
+  }
+
+  private async readExpected(
+    key: string,
+    location: ProjectLocation | null,
+    expected: SyncItem | null,
+  ): Promise<LocatedProject | null> {
+    const current =
+      location &&
+      (await this.reader.read(location.root, location.kind).catch((cause) => {
+        throw unreadableProject(cause);
+      }));
+    if (current && syncKey(current.item) !== key) throw targetChanged();
+    if (!sameSyncContent(expected, current?.item ?? null)) {
+      throw new QuillmereError("busy", "正文已发生新修改，请重新同步。");
+    }
+    if (current && (await hasPendingTransaction(this.options.backend, current.root))) {
+      throw new QuillmereError("busy", "作品仍有未完成的写入，请先恢复。");
+    }
+    return current;
+  }
+
+  private async write(item: SyncItem, current: LocatedProject | null): Promise<void> {
+    const { backend, now } = this.options;
+    const change = planSyncWrite(item, current, now());
+    assertStorableFiles(change.writes, Object.keys(current?.files ?? {}));
+    if (current === null) await assertFolderIsFree(backend, change.root);
+    await this.commit(change);
+    await this.reader.cacheWritten(change.root, change.writes);
+  }
+
+  private commit(change: SyncChange): Promise<void> {
+    return this.withIntentLock(() => this.intent.commitMobileSync(change));
+  }
+
+  /** The registry keeps a library whose folder is missing, and shows it as unavailable. */
+  private async unregisterLibrary(root: string): Promise<void> {
+    const { registries } = this.options;
+    const libraries = (await registries.loadStoredCatalog())?.libraryProjects ?? [];
+    const registration = libraries.find(({ projectPath }) => projectPath === root);
+    if (registration) await registries.removeLibraryProject(registration);
+  }
+
+  /** The new works have no conversations, and no text was typed over theirs. */
+  private async forgetOldData(): Promise<void> {
+    this.options.textJournal.discard();
+    await this.options.conversationState.forgetSessions();
+  }
+
+  private withIntentLock<T>(task: () => Promise<T>): Promise<T> {
+    return this.intentLock.enqueue("intents", task);
+  }
+}
+
+export async function hasPendingTransaction(
+  backend: FileTreeBackend,
+  root: string,
+): Promise<boolean> {
+  const entries = await backend.listStrict(joinWorkspacePath(root, "transactions"));
+  return entries.some(({ name }) => name.endsWith("intent.json"));
+}
+
+function targetChanged(): QuillmereError {
+  return new QuillmereError("busy", "同步目标已变化。");
+}

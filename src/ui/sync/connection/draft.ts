@@ -1,0 +1,26 @@
+import { safeParse } from "@/domain/core/schema";
+import { type SyncConfig, type SyncJoinCode, syncJoinCodeSchema } from "@/domain/sync/config";
+
+export const JIANGUOYUN_ENDPOINT = "https://dav.jianguoyun.com/dav/";
+export const JIANGUOYUN_PASSWORD_HELP = "https://help.jianguoyun.com/?p=2064";
+
+export const DEFAULT_CONNECTION_DRAFT: SyncConfig = {
+  schemaVersion: 1,
+  provider: "jianguoyun",
+  endpoint: JIANGUOYUN_ENDPOINT,
+  username: "",
+  directory: "QuillmereSync",
+  spaceId: null,
+  deviceName: "我的手机",
+  excludedKeys: [],
+};
+
+/** The settings in a scanned text, or null when it is no join code. */
+export function readJoinCode(text: string): SyncJoinCode["config"] | null {
+  try {
+    const code = safeParse(syncJoinCodeSchema, JSON.parse(text));
+    return code.success ? code.output.config : null;
+  } catch {
+    return null; // not JSON
+  }
+}

@@ -1,0 +1,113 @@
+import { type ComponentProps, useState } from "react";
+import { Linking, Text, View } from "react-native";
+import type { SyncConfig } from "@/domain/sync/config";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { useSyncStyles } from "@/ui/sync/styles";
+import { JIANGUOYUN_ENDPOINT, JIANGUOYUN_PASSWORD_HELP } from "./draft";
+
+interface ConnectionFieldsProps {
+  readonly draft: SyncConfig;
+  readonly password: string;
+  readonly hasSavedPassword: boolean;
+  readonly onChange: (changes: Partial<SyncConfig>) => void;
+  readonly onChangePassword: (password: string) => void;
+}
+
+const PROVIDERS = [
+  { label: "坚果云", changes: { provider: "jianguoyun", endpoint: JIANGUOYUN_ENDPOINT } },
+  { label: "其他 WebDAV", changes: { provider: "webdav" } },
+] as const;
+
+export function ConnectionFields({
+  draft,
+  password,
+  hasSavedPassword,
+  onChange,
+  onChangePassword,
+}: ConnectionFieldsProps) {
+  const styles = useSyncStyles();
+  const toast = useAppToast();
+  const [showsAdvanced, setShowsAdvanced] = useState(false);
+  const openHelp = () => {
+    Linking.openURL(JIANGUOYUN_PASSWORD_HELP).catch(() => toast.showError("无法打开帮助页面。"));
+  };
+  return (
+    <>
+      <View style={styles.row}>
+        {PROVIDERS.map(({ label, changes }) => (
+          <AppButton
+            key={label}
+            compact
+            label={label}
+            tone={draft.provider === changes.provider ? "primary" : "secondary"}
+            selected={draft.provider === changes.provider}
+            onPress={() => onChange(changes)}
+          />
+        ))}
+      </View>
+      {draft.provider === "webdav" && (
+        <Field
+          label="服务器地址"
+          aria-label="WebDAV 服务器地址"
+          placeholder="https://example.com/dav/"
+          inputMode="url"
+          value={draft.endpoint}
+          onChangeText={(endpoint) => onChange({ endpoint })}
+        />
+      )}
+      <Field
+        label="账号"
+        aria-label="网盘账号"
+        value={draft.username}
+        onChangeText={(username) => onChange({ username })}
+      />
+      <Field
+        label="应用密码"
+        aria-label="网盘应用密码"
+        placeholder={hasSavedPassword ? "留空使用已保存的密码" : "填写网盘的应用密码"}
+        secureTextEntry
+        autoCorrect={false}
+        value={password}
+        onChangeText={onChangePassword}
+      />
+      {draft.provider === "jianguoyun" && (
+        <AppButton label="如何获取应用密码" tone="ghost" onPress={openHelp} />
+      )}
+      <AppButton
+        label="高级设置"
+        tone="ghost"
+        icon={showsAdvanced ? "chevron-up" : "chevron-down"}
+        expanded={showsAdvanced}
+        onPress={() => setShowsAdvanced(!showsAdvanced)}
+      />
+      {showsAdvanced && (
+        <>
+          <Field
+            label="同步目录"
+            value={draft.directory}
+            onChangeText={(directory) => onChange({ directory })}
+          />
+          <Field
+            label="设备名称"
+            value={draft.deviceName}
+            onChangeText={(deviceName) => onChange({ deviceName })}
+          />
+        </>
+      )}
+    </>
+  );
+}
+
+type FieldProps = ComponentProps<typeof FormTextInput> & { readonly label: string };
+
+function Field({ label, ...field }: FieldProps) {
+  const styles = useSyncStyles();
+  return (
+    <View>
+      <Text style={styles.label}>{label}</Text>
+      <FormTextInput aria-label={label} autoCapitalize="none" {...field} />
+    </View>
+  );
+}

@@ -1,0 +1,25 @@
+import { Text, View } from "react-native";
+import type { SyncStatus } from "@/domain/sync/status";
+import { useSyncStyles } from "./styles";
+import { localTime } from "./texts";
+
+export function SyncDevicesPanel({ status }: { readonly status: SyncStatus }) {
+  const styles = useSyncStyles();
+  const lastCheck = status.lastCheckedAt ? ` 最后检查：${localTime(status.lastCheckedAt)}` : "";
+  return (
+    <>
+      <Text
+        style={styles.muted}
+      >{`设备记录来自上次同步检查，不代表当前在线状态。${lastCheck}`}</Text>
+      {status.devices.map(({ id, name, receivedCurrent, updatedAt }) => {
+        const receipt = receivedCurrent ? "已取回本机最新提交" : "尚未确认取回本机最新提交";
+        return (
+          <View key={id} style={styles.card}>
+            <Text style={styles.title}>{id === status.deviceId ? `${name}（本机）` : name}</Text>
+            <Text style={styles.muted}>{`${receipt} · ${localTime(updatedAt)}`}</Text>
+          </View>
+        );
+      })}
+    </>
+  );
+}

@@ -1,0 +1,111 @@
+import { expect, test } from "vitest";
+import { type SyncIssue, syncIssue } from "@/domain/sync/metadata";
+import { IDLE_SYNC_PROGRESS, type SyncProgress, type SyncStatus } from "@/domain/sync/status";
+import { DEFAULT_CONNECTION_DRAFT } from "./connection/draft";
+import { conversationEntries, conversationMessages } from "./scope/entries";
+import { syncPresentation } from "./status/presentation";
+import { syncProgressPresentation } from "./status/progress";
+
+const SYNCED: SyncStatus = {
+  config: { ...DEFAULT_CONNECTION_DRAFT, excludedKeys: ["off"] },
+  credentialSaved: true,
+  deviceId: "own",
+  lastSuccessAt: null,
+  lastCheckedAt: "2026-03-10T12:00:00.000Z",
+  firstSyncConfirmed: true,
+  progress: IDLE_SYNC_PROGRESS,
+  items: [],
+  issues: [],
+  devices: [],
+  history: [],
+};
+
+const item = (key: string, dirty = false, remoteDirty = false) =>
+  ({ key, title: key, kind: "book", included: key !== "off", dirty, remoteDirty }) as const;
+const issue = (key: string, reason: SyncIssue["reason"] = "conflict") =>
+  syncIssue({ key, title: key, reason, message: "", local: null });
+const progress = (changes: Partial<SyncProgress>) => ({
+  progress: { ...IDLE_SYNC_PROGRESS, ...changes },
+});
+
+test("an item is counted once, and a paused one is never adopted", () => {
+  const items = [
+    item("up", true),
+    item("down", false, true),
+    item("both", true, true),
+    item("off", true, true),
+  ];
+  const issues = [issue("__first__", "first-sync"), issue("off"), issue("down"), issue("both")];
+  expect(syncPresentation({ ...SYNCED, items, issues })).toMatchObject({
+    uploads: [{ key: "up" }],
+    downloads: [{ key: "down" }],
+    both: [{ key: "both" }],
+    adoptionKeys: ["both", "down"],
+    title: "3 项同步未完成",
+  });
+});
+
+test.each<[Partial<SyncStatus>, string, string]>([
+  [{}, "已对齐", "本机与远端已同步"],
+  [{ lastCheckedAt: null }, "待检查", "本机无待上传修改，尚未检查远端"],
+  [{ items: [item("a", false, true)] }, "待同步", "1 项远端更新待下载"],
+  [progress({ phase: "failed" }), "未完成", "操作未完成，暂不能确认最新状态"],
+  [{ firstSyncConfirmed: false }, "待初始化", "首次同步：对齐所选内容"],
+])("only a checked status without changes reads as in step: %j", (changes, badge, detail) => {
+  expect(syncProgressPresentation({ ...SYNCED, ...changes }, false)).toMatchObject({
+    badge,
+    detail,
+  });
+});
+
+test("the receipt names the other devices that are behind", () => {
+  const devices = ["own", "甲", "乙", "丙"].map((id) => ({
+    id,
+    name: id,
+    updatedAt: "",
+    receivedCurrent: id === "乙",
+  }));
+  expect(syncPresentation({ ...SYNCED, devices }).receipt).toBe("甲、丙尚未确认取回本机最新提交");
+});
+
+test.each<[Partial<SyncProgress>, boolean, object]>([
+  [
+    { phase: "transferring", title: "上传到远端：雨：夜\n二", completed: 1, total: 4 },
+    true,
+    { badge: "上传中", detail: "正在处理：雨：夜\n二", percent: 25, count: "1 / 4 项" },
+  ],
+  [
+    { phase: "applying", completed: 9, total: 4, filesCompleted: -1, filesTotal: 3 },
+    true,
+    { badge: "写入中", percent: 100, secondary: "当前作品文件 0 / 3" },
+  ],
+  [{ phase: "transferring" }, true, { badge: "读取中", percent: 0, count: "请稍候" }],
+  [{ phase: "complete", completed: 3, total: 3 }, true, { badge: "处理中", count: "请稍候" }],
+  [{ phase: "complete", completed: 3, total: 3 }, false, { badge: "已完成", count: "3 / 3 项" }],
+  [{ phase: "cancelled", completed: 1, total: 3 }, false, { badge: "已取消", count: "—" }],
+])("progress %j, running: %s", (changes, pending, shown) => {
+  expect(syncProgressPresentation({ ...SYNCED, ...progress(changes) }, pending)).toMatchObject(
+    shown,
+  );
+});
+
+test("conversations are described work by work, and follow the work's own switch", () => {
+  const status: SyncStatus = {
+    ...SYNCED,
+    items: [item("a"), item("b"), item("off"), { ...item("model"), kind: "model-config" }],
+    conversations: {
+      enabledKeys: [],
+      remoteBooks: { a: { sessions: 3, bytes: 1536 }, b: { sessions: 0, bytes: 9 } },
+      remoteDevices: 0,
+      localSessions: { a: 2, b: 0 },
+      lastRun: null,
+      issues: [{ key: "conversations", title: "", code: "conversationsFailed" }],
+    },
+  };
+  expect(conversationEntries(status, ["a", "off"])).toMatchObject([
+    { included: true, detail: "本机 2 个会话 · 其他设备 3 个，约 1.5 KB" },
+    { included: false, detail: "暂无对话" },
+    { included: false, disabled: true, detail: "作品未参与同步" },
+  ]);
+  expect(conversationMessages(status)).toEqual(["对话未能同步，请稍后重试。"]);
+});

@@ -1,0 +1,211 @@
+import assert from "node:assert";
+import { vi } from "vitest";
+import { openLibrarySelection } from "@/application/libraries/state";
+import type { SyncStatus } from "@/domain/sync/status";
+import { editableSelections } from "@/storage/workspace/session-recovery";
+import { MIXED_MATERIALS } from "../../storage/libraries";
+import { wordsIn } from "../../walk/inspection";
+import type { SimulatedDevice } from "./device";
+import type { Simulation } from "./simulation";
+
+export interface SyncAction {
+  readonly weight: number;
+  /** Does nothing where it does not apply. */
+  run(device: SimulatedDevice, simulation: Simulation): Promise<unknown>;
+}
+
+/** What the author does on one of the devices. */
+export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
+  type: { weight: 12, run: type },
+  "open a document and type": { weight: 16, run: openDocumentAndType },
+  "open an entry and type": { weight: 8, run: openEntryAndType },
+  "create a work": { weight: 1, run: createWork },
+  "create a library": { weight: 1, run: createLibrary },
+  "create an entry": { weight: 3, run: createEntry },
+  "rename a work": { weight: 2, run: renameWork },
+  "add to a work's structure": { weight: 3, run: addToStructure },
+  "delete a work": { weight: 2, run: deleteWork },
+  "delete an entry or a library": { weight: 2, run: deleteOpenEntry },
+  sync: { weight: 34, run: sync },
+  "adopt a side": { weight: 10, run: adoptEitherSide },
+  "restore from the history": { weight: 4, run: restore },
+  "initialise from another device": { weight: 1, run: initialize },
+  restart: { weight: 3, run: (device) => device.restart() },
+};
+
+/** Adds a line with a new word, anywhere in the open text. */
+export async function type(device: SimulatedDevice, simulation: Simulation): Promise<void> {
+  if (device.isDead) return;
+  const { libraryWorkspace, activeDocument, updateLibraryDocument, updateDocument } = device.state;
+  if (!libraryWorkspace && !activeDocument) return;
+  const lines = device.shownText.split("\n");
+  const word = simulation.newWord();
+  lines.splice(simulation.dice.below(lines.length + 1), 0, word);
+  (libraryWorkspace ? updateLibraryDocument : updateDocument)(lines.join("\n"));
+  if (!device.shownText.includes(word)) return; // the editor is locked
+  if (simulation.dice.chance(20)) return; // whatever comes next finds it unsaved
+  await vi.advanceTimersByTimeAsync(600);
+
+  const { saveState, librarySaveState } = device.state;
+  const isSaved = (libraryWorkspace ? librarySaveState : saveState) === "saved";
+  if (device.isDead || !isSaved) return;
+  await simulation.look(device);
+  const missing = wordsIn(device.shownText).filter((shown) => !device.words.has(shown));
+  assert.deepEqual(missing, [], `${device.name} calls ${missing} saved, but has not stored it.`);
+}
+
+/** One of a work's first two documents, so that the devices meet in them. */
+async function openDocumentAndType(device: SimulatedDevice, simulation: Simulation) {
+  const { dice } = simulation;
+  const work = dice.pick(device.state.workspaceTrees);
+  const selection = work && dice.pick([...editableSelections([work])].slice(0, 2));
+  if (!selection) return;
+  await device.unlessKilled(device.state.selectWorkspaceDocument(selection));
+  await type(device, simulation);
+}
+
+async function openEntryAndType(device: SimulatedDevice, simulation: Simulation) {
+  if (await openEntry(device, simulation)) await type(device, simulation);
+}
+
+async function openEntry(device: SimulatedDevice, { dice }: Simulation): Promise<boolean> {
+  const library = dice.pick(device.state.catalogLibraries?.materials ?? []);
+  if (!library) return false;
+  const entryId = dice.pick([null, ...library.entries.map(({ id }) => id)]) ?? null;
+  const selection = { domain: "material", libraryId: library.id, entryId } as const;
+  return (await device.unlessKilled(device.state.openLibrary(selection)))?.status === "done";
+}
+
+function createWork(device: SimulatedDevice, simulation: Simulation) {
+  const workspaceType = simulation.dice.pick(["short", "long"] as const) ?? "short";
+  const title = simulation.newTitle();
+  return device.unlessKilled(device.state.createWorkspace({ workspaceType, title }));
+}
+
+export function createLibrary(device: SimulatedDevice, simulation: Simulation) {
+  const title = simulation.newTitle();
+  return device.unlessKilled(device.state.createCatalogLibrary({ ...MIXED_MATERIALS, title }));
+}
+
+export async function createEntry(device: SimulatedDevice, simulation: Simulation) {
+  if (!(await openEntry(device, simulation))) return;
+  const change = { kind: "create-entry", title: simulation.newTitle(), stageId: "other" } as const;
+  await device.unlessKilled(device.state.manageLibrary(change));
+  await type(device, simulation);
+}
+
+async function renameWork(device: SimulatedDevice, simulation: Simulation) {
+  const work = simulation.dice.pick(device.state.workspaceTrees);
+  if (!work) return;
+  const title = simulation.newTitle();
+  await device.unlessKilled(
+    device.state.renameWorkspaceProject(work.projectId, work.workspaceType, title),
+  );
+}
+
+async function addToStructure(device: SimulatedDevice, simulation: Simulation) {
+  const { state } = device;
+  const work = simulation.dice.pick(state.workspaceTrees);
+  if (!work) return;
+  const { projectId, workspaceType } = work;
+  const title = simulation.newTitle();
+  if (workspaceType === "long") {
+    const loaded = await device.unlessKilled(state.loadWorkspaceLongStructure(projectId));
+    if (loaded?.status !== "done") return;
+    const mutation = { type: "create-worldbuilding", title, format: "text" } as const;
+    const { revision } = loaded.value;
+    await device.unlessKilled(state.mutateWorkspaceLongStructure(projectId, revision, mutation));
+    return;
+  }
+  const loading = state.loadWorkspacePlotStructure(projectId, workspaceType);
+  const loaded = await device.unlessKilled(loading);
+  if (loaded?.status !== "done") return;
+  const mutation = { type: "create", title, description: "转折" } as const;
+  await device.unlessKilled(
+    state.mutateWorkspacePlotStructure(projectId, workspaceType, loaded.value.revision, mutation),
+  );
+}
+
+async function deleteWork(device: SimulatedDevice, simulation: Simulation) {
+  const work = simulation.dice.pick(device.state.workspaceTrees);
+  if (!work) return;
+  await device.unlessKilled(
+    device.state.deleteWorkspaceProject(work.projectId, work.workspaceType),
+  );
+  simulation.release(await device.look(true));
+}
+
+async function deleteOpenEntry(device: SimulatedDevice, simulation: Simulation) {
+  if (!(await openEntry(device, simulation))) return;
+  const kind = openLibrarySelection(device.state)?.entryId ? "delete-entry" : "delete-library";
+  await device.unlessKilled(device.state.manageLibrary({ kind }));
+  simulation.release(await device.look(true));
+}
+
+function sync(device: SimulatedDevice, { dice, log }: Simulation) {
+  const direction = dice.pick(["both", "both", "upload", "download"] as const) ?? "both";
+  log.push(`  ${direction}`);
+  return attempt(device, log, device.app.sync({ direction }));
+}
+
+async function adoptEitherSide(device: SimulatedDevice, simulation: Simulation) {
+  const issue = simulation.dice.pick(device.metadata?.pendingIssues ?? []);
+  if (issue)
+    await adopt(device, simulation, simulation.dice.chance(50) ? "local" : "remote", issue);
+}
+
+/** The author gives up the other side's words, but only those that it had uploaded. */
+export async function adopt(
+  device: SimulatedDevice,
+  simulation: Simulation,
+  side: "local" | "remote",
+  { key }: { readonly key: string },
+) {
+  const { log } = simulation;
+  log.push(`  ${side} for ${key}`);
+  await choose(device, simulation, async () => {
+    await attempt(device, log, device.app.sync({ adoption: { side, keys: [key] } }));
+    const kept = device.words;
+    simulation.release(simulation.uploadedWordsOf(key).filter((word) => !kept.has(word)));
+  });
+}
+
+async function restore(device: SimulatedDevice, simulation: Simulation) {
+  const entry = simulation.dice.pick(device.metadata?.history.filter(({ item }) => item) ?? []);
+  if (!entry) return;
+  simulation.log.push(`  ${entry.description} of ${entry.key}`);
+  const request = { operation: "restore", historyId: entry.id } as const;
+  await choose(device, simulation, () =>
+    attempt(device, simulation.log, device.app.request(request)),
+  );
+}
+
+/** A choice that replaces an item: what it takes away here may go from the other devices too. */
+async function choose(device: SimulatedDevice, simulation: Simulation, run: () => Promise<void>) {
+  simulation.choosing.add(device);
+  await run();
+  await simulation.look(device);
+  simulation.choosing.delete(device);
+}
+
+async function initialize(device: SimulatedDevice, simulation: Simulation) {
+  const source = simulation.dice.pick(simulation.devices.filter((other) => other !== device));
+  const deviceId = source?.metadata?.deviceId ?? "";
+  const confirmed = async () => {
+    const request = { operation: "preview-initialization", deviceId } as const;
+    const response = await device.state.deviceSyncRequest(request);
+    assert(response.kind === "initialization-preview");
+    return device.app.request({ operation: "initialize", token: response.preview.token });
+  };
+  await attempt(device, simulation.log, confirmed());
+  device.forgetHistory();
+  simulation.release(await device.look(true));
+}
+
+/** Under faults a request may end in any way. What it leaves behind is checked. */
+async function attempt(device: SimulatedDevice, log: string[], request: Promise<SyncStatus>) {
+  const summary = ({ progress, issues }: SyncStatus) =>
+    [progress.title, ...issues.map(({ key, message }) => `${key} ${message}`)].join(" | ");
+  const outcome = request.then(summary, ({ message, cause }: Error) => `${message} (${cause})`);
+  log.push(`  ${device.name}: ${(await device.unlessKilled(outcome)) ?? "killed"}`);
+}

@@ -1,0 +1,126 @@
+import assert from "node:assert";
+import { sameSyncContent } from "@/domain/sync/content";
+import { type SyncItem, syncKey } from "@/domain/sync/item";
+import type { SyncMetadata } from "@/domain/sync/metadata";
+import { memoryPlatform } from "@/platform/memory/platform";
+import type { HttpFetch } from "@/platform/platform";
+import { MobileSyncMetadataStore } from "@/storage/sync/settings/metadata-store";
+import { SyncSecretVault } from "@/storage/sync/settings/secret-vault";
+import { type FaultPlan, FaultyDevice } from "../../disk/faulty-device";
+import type { Dice } from "../../walk/dice";
+import { INSTANT_DIGESTS, startOnCopy, wordsIn } from "../../walk/inspection";
+import { seededRandom } from "../../walk/walker";
+import { SyncApp } from "../apps";
+import type { MemoryWebDav, RequestFault } from "./storage";
+
+/** Runs before each request, which waits for it, and says what goes wrong with the request. */
+export type NetworkPlan = (method: string, url: string) => Promise<RequestFault | undefined>;
+
+export const GOOD_NETWORK: NetworkPlan = async () => undefined;
+
+/** One of the author's phones, and what a start after a power cut last found on it. */
+export class SimulatedDevice {
+  app: SyncApp<MemoryWebDav>;
+  network = GOOD_NETWORK;
+  items: ReadonlyMap<string, SyncItem> = new Map();
+  metadata: SyncMetadata | null = null;
+  /** By key: the words that sync took away, and the item that it left in their place. */
+  private readonly replaced = new Map<string, { words: string[]; by: SyncItem | null }>();
+
+  constructor(
+    readonly name: string,
+    private readonly storage: MemoryWebDav,
+    private readonly dice: Dice,
+  ) {
+    this.app = this.launch(new FaultyDevice());
+  }
+
+  get state() {
+    return this.app.state;
+  }
+
+  get isDead(): boolean {
+    return this.app.device.isDead;
+  }
+
+  get shownText(): string {
+    const { libraryWorkspace, libraryDraft, document } = this.state;
+    return libraryWorkspace ? libraryDraft : document;
+  }
+
+  get words(): ReadonlySet<string> {
+    return new Set([...this.items.values()].flatMap(wordsOf));
+  }
+
+  setFaults(faults: FaultPlan): void {
+    this.app.device.faults = faults;
+  }
+
+  /** Kills the app in this instant, unless it is dead, and starts it under the same faults. */
+  async restart(): Promise<void> {
+    const { faults } = this.app.device;
+    this.app = this.launch(this.app.device.restarted());
+    this.setFaults(faults);
+    await this.unlessKilled(this.app.start());
+  }
+
+  /** Undefined when the app is killed before the task ends. */
+  unlessKilled<T>(task: Promise<T>): Promise<T | undefined> {
+    return Promise.race([task, this.app.device.death.then(() => undefined)]);
+  }
+
+  /**
+   * Reads a copy of the disk, and returns the words that have gone since the last look. Unless the
+   * author deleted them here, they must be in the history for as long as their item stays as it is.
+   */
+  async look(isDeleting = false): Promise<readonly string[]> {
+    const before = this.items;
+    await this.readDisk();
+    const { words } = this;
+    const gone = [...before].flatMap(([key, item]) => {
+      const missing = wordsOf(item).filter((word) => !words.has(word));
+      const by = this.items.get(key) ?? null;
+      if (!sameSyncContent(item, by)) this.replaced.set(key, { words: missing, by });
+      if (isDeleting && missing.length > 0) this.replaced.delete(key);
+      return missing;
+    });
+    const history = this.metadata?.history ?? [];
+    const restorable = new Set(history.flatMap(({ item }) => (item ? wordsOf(item) : [])));
+    for (const [key, { words: missing, by }] of this.replaced) {
+      if (!sameSyncContent(by, this.items.get(key) ?? null)) this.replaced.delete(key);
+      else {
+        const lost = missing.filter((word) => !restorable.has(word));
+        assert.deepEqual(lost, [], `${this.name} has no history of ${lost} in ${key}.`);
+      }
+    }
+    return gone;
+  }
+
+  /** An initialisation empties the history, as its preview says. */
+  forgetHistory(): void {
+    this.replaced.clear();
+  }
+
+  private async readDisk(): Promise<void> {
+    const { disk } = this.app.device;
+    const { deviceSyncWorkspace, files } = await startOnCopy(disk);
+    const { items, issues } = await deviceSyncWorkspace.list();
+    assert.deepEqual(issues, [], `${this.name} has a work that cannot be read.`);
+    this.items = new Map(items.map((item) => [syncKey(item), item]));
+    const vault = new SyncSecretVault(memoryPlatform({ disk }).secrets);
+    this.metadata = await new MobileSyncMetadataStore(files, vault).read();
+  }
+
+  private launch(device: FaultyDevice): SyncApp<MemoryWebDav> {
+    const fetch: HttpFetch = async (url, request = {}) => {
+      const fault = device.isDead ? undefined : await this.network(request.method ?? "GET", url);
+      return device.isDead ? new Promise(() => {}) : this.storage.answer(url, request, fault);
+    };
+    const random = seededRandom(this.dice);
+    return new SyncApp(this.storage, device, { fetch, random, digests: INSTANT_DIGESTS });
+  }
+}
+
+export function wordsOf({ files }: SyncItem): readonly string[] {
+  return Object.values(files).flatMap(wordsIn);
+}

@@ -1,0 +1,67 @@
+import assert from "node:assert";
+import type { Dice } from "../../walk/dice";
+import { inspect, wordsIn } from "../../walk/inspection";
+import { SimulatedDevice, wordsOf } from "./device";
+import { MemoryWebDav } from "./storage";
+
+/** The three devices, their storage, and the words that they must keep. */
+export class Simulation {
+  readonly log: string[] = [];
+  readonly storage = new MemoryWebDav();
+  readonly devices: readonly SimulatedDevice[];
+  /** The devices on which the author is replacing an item on purpose. */
+  readonly choosing = new Set<SimulatedDevice>();
+  /** Every word that has been on a disk, with the key of its item. */
+  private readonly saved = new Map<string, string>();
+  private readonly released = new Set<string>();
+  private count = 0;
+
+  constructor(readonly dice: Dice) {
+    this.devices = ["甲", "乙", "丙"].map((name) => new SimulatedDevice(name, this.storage, dice));
+  }
+
+  newWord(): string {
+    this.count += 1;
+    this.log.push(`  types 〔${this.count}〕`);
+    return `〔${this.count}〕`;
+  }
+
+  newTitle(): string {
+    this.count += 1;
+    return `题${this.count}`;
+  }
+
+  /** The author has given these words up, so they may be anywhere or nowhere from now on. */
+  release(words: readonly string[]): void {
+    for (const word of words) this.released.add(word);
+  }
+
+  uploadedWordsOf(key: string): readonly string[] {
+    const uploaded = [...this.storage.files.values()].flatMap(wordsIn);
+    return uploaded.filter((word) => (this.saved.get(word) ?? key) === key);
+  }
+
+  async look(device: SimulatedDevice): Promise<void> {
+    const gone = await device.look();
+    if (gone.length > 0) this.log.push(`  gone from ${device.name}: ${gone}`);
+    if (this.choosing.has(device)) this.release(gone);
+    for (const [key, item] of device.items) {
+      assert.match(item.title, /^题/, `${device.name} has a work that nobody made.`);
+      for (const word of wordsOf(item)) this.saved.set(word, key);
+    }
+  }
+
+  assertNoWordIsLost(): void {
+    const current = new Set(this.devices.flatMap(({ words }) => [...words]));
+    const lost = [...this.saved.keys()].filter((w) => !current.has(w) && !this.released.has(w));
+    assert.deepEqual(lost, [], `No device has ${lost}.`);
+  }
+
+  /** By the app's own readers, not by sync's: a word in a file that nothing opens is lost too. */
+  async assertShowsItsWords(device: SimulatedDevice): Promise<void> {
+    const { placesOfWord } = await inspect(device.app.device.disk);
+    const expected = [...device.words].filter((word) => !this.released.has(word));
+    const hidden = [...expected, ...wordsIn(device.shownText)].filter((w) => !placesOfWord.has(w));
+    assert.deepEqual(hidden, [], `${device.name} cannot open ${hidden}.`);
+  }
+}
