@@ -1,0 +1,1 @@
+export { ShortAnalysisScreen as default } from "@/ui/analysis/screen";
