@@ -1,0 +1,1 @@
+export { AgentTeamPlazaScreen as default } from "@/ui/community/plaza/screen";

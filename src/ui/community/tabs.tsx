@@ -1,0 +1,63 @@
+import { useState } from "react";
+import { View } from "react-native";
+import { AppButton } from "@/ui/kit/controls/app-button";
+import { MarketplaceBindEmail } from "./account/bind-email";
+import { MarketplaceAccount } from "./account/strip";
+import { useKeptState } from "./kept-state";
+import { useMarketplaceStyles } from "./styles";
+
+const TABS = ["browse", "mine", "publish"] as const;
+type Tab = (typeof TABS)[number];
+
+interface CommunityTabsProps {
+  readonly label: string;
+  readonly publishLabel: string;
+  readonly selected: Tab;
+  readonly disabled: boolean;
+  readonly onSelect: (tab: Tab) => void;
+}
+
+/** The selected tab, and the own publication that the publish tab is changing. */
+export function useCommunityTabs<Publication>() {
+  const [place, setPlace] = useKeptState<{ tab: Tab; editing: Publication | null }>("tab", () => ({
+    tab: "browse",
+    editing: null,
+  }));
+  return {
+    ...place,
+    select: (tab: Tab) => setPlace({ tab, editing: null }),
+    edit: (editing: Publication) => setPlace({ tab: "publish", editing }),
+  };
+}
+
+/** The account strip and the row of tabs, above the marketplace and the plaza. */
+export function CommunityTabs({
+  label,
+  publishLabel,
+  selected,
+  disabled,
+  onSelect,
+}: CommunityTabsProps) {
+  const styles = useMarketplaceStyles();
+  const [isBinding, setBinding] = useState(false);
+  const labels = { browse: "广场", mine: "我的发布", publish: publishLabel };
+  return (
+    <>
+      <MarketplaceAccount onBind={() => setBinding(true)} />
+      <View role="group" aria-label={label} style={styles.tabs}>
+        {TABS.map((tab) => (
+          <AppButton
+            key={tab}
+            label={labels[tab]}
+            tone="ghost"
+            selected={tab === selected}
+            disabled={disabled}
+            style={[styles.tab, tab === selected && styles.tabSelected]}
+            onPress={() => onSelect(tab)}
+          />
+        ))}
+      </View>
+      {isBinding && <MarketplaceBindEmail onClose={() => setBinding(false)} />}
+    </>
+  );
+}
