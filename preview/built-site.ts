@@ -46,6 +46,7 @@ const TYPES: Readonly<Record<string, string>> = {
   ".png": "image/png",
   ".svg": "image/svg+xml",
   ".ttf": "font/ttf",
+  ".wasm": "application/wasm",
 };
 
 function headersOf(path: string): Readonly<Record<string, string>> {

@@ -5,12 +5,18 @@ import { type AddressInfo, createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { devServerSite } from "./dev-server-site";
 import { startHost } from "./host";
+import { serviceSettingsFromEnvironment } from "./service-settings";
 
 // Not the port of `npm start`: the browser keeps works by address, and code that is half edited
 // must not touch real ones.
 const port = Number(process.env.PORT || 8490);
 const metroPort = await freePort();
-const host = await startHost(devServerSite(metroPort), port);
+const host = await startHost(
+  devServerSite(metroPort),
+  port,
+  undefined,
+  serviceSettingsFromEnvironment(),
+);
 
 const { CI: _turnsOffWatching, ...env } = process.env;
 const metro = spawn(

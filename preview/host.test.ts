@@ -4,7 +4,7 @@ import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { encodeHead, RELAY_HEAD, RELAY_PATH, RELAY_TOKEN } from "@/platform/browser/relay-protocol";
-import { standInServer } from "../tests/support/stand-in-server";
+import { standInServer } from "../tests/support/servers/stand-in";
 import { type PreviewHost, startPreviewHost } from "./host";
 
 const onTheNetwork = Object.values(networkInterfaces())

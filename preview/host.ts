@@ -3,9 +3,12 @@ import { readFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { SERVICE_SETTINGS_META } from "@/platform/browser/host-settings";
 import { RELAY_PATH, RELAY_TOKEN } from "@/platform/browser/relay-protocol";
+import type { OfficialServiceSettings } from "@/platform/platform";
 import { builtSite } from "./built-site";
 import { type Reroute, refuse, relay } from "./relay";
+import { serviceSettings } from "./service-settings";
 import type { Site } from "./site";
 
 export interface PreviewHost {
@@ -20,8 +23,9 @@ export async function startPreviewHost(
   folder: string,
   port: number,
   reroute?: Reroute,
+  service?: OfficialServiceSettings,
 ): Promise<PreviewHost> {
-  return startHost(await builtSite(folder), port, reroute);
+  return startHost(await builtSite(folder), port, reroute, service);
 }
 
 /**
@@ -31,9 +35,14 @@ export async function startPreviewHost(
  * stops DNS rebinding, the Origin check stops other sites, and the token, new at each start, stops
  * whatever cannot read the page.
  */
-export async function startHost(site: Site, port: number, reroute?: Reroute): Promise<PreviewHost> {
+export async function startHost(
+  site: Site,
+  port: number,
+  reroute?: Reroute,
+  service = serviceSettings(),
+): Promise<PreviewHost> {
   const token = randomBytes(32).toString("hex");
-  const withHead = (html: string) => html.replace("</head>", `${headOf(token)}</head>`);
+  const withHead = (html: string) => html.replace("</head>", `${headOf(token, service)}</head>`);
   const phoneFrame = await readFile(join(import.meta.dirname, "phone.html"));
   // A relayed request carries all its headers inside one header.
   const server = createServer({ maxHeaderSize: 256 * 1024 }, (request, response) => {
@@ -84,9 +93,10 @@ function redirectToLocalhost(
   }
 }
 
-/** Adds the token, and redirects a wide window to the page that shows the app in a phone frame. */
-function headOf(token: string): string {
+/** Adds the token and the settings, and redirects a wide window to the page that shows the app in a phone frame. */
+function headOf(token: string, service: OfficialServiceSettings): string {
   return `<meta name="relay-token" content="${token}" />
+    <meta name="${SERVICE_SETTINGS_META}" content="${encodeURIComponent(JSON.stringify(service))}" />
     <script>
       const wide = matchMedia("(min-width: 601px)");
       const enterPhone = () => {

@@ -12,6 +12,7 @@ import {
   type RelayedAnswer,
   type RelayedRequest,
 } from "@/platform/browser/relay-protocol";
+import { tlsOptionsFor } from "./tls";
 
 /** Sends some requests to a local stand-in in place of their service. */
 export type Reroute = (url: string) => string;
@@ -54,7 +55,11 @@ function requestFor(fromPage: IncomingMessage, reroute?: Reroute): ClientRequest
     const { url: asked, method, headers } = decodeHead<RelayedRequest>(head);
     const url = reroute?.(asked) ?? asked;
     const request = new URL(url).protocol === "https:" ? requestHttps : requestHttp;
-    return request(url, { method, headers: { ...headers, ...bodyLength(fromPage, method) } });
+    return request(url, {
+      method,
+      headers: { ...headers, ...bodyLength(fromPage, method) },
+      ...tlsOptionsFor(url),
+    });
   } catch {
     return null; // the address, its protocol, the method or a header is invalid
   }

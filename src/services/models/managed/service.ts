@@ -1,0 +1,146 @@
+import { QuillmereError } from "@/domain/core/app-error";
+import { foldCatalog, type KeyChanges, withModelEnabled } from "@/domain/models/managed/changes";
+import { type ManagedSource, managedModels } from "@/domain/models/managed/config";
+import type { SiteQuota } from "@/domain/models/managed/quota";
+import {
+  normalizeQuotaSourceKey,
+  SAME_SOURCE_KEY,
+  type SiteQuotaMerge,
+} from "@/domain/models/managed/quota-merge";
+import type { CustomModelConfig, ModelSettings } from "@/domain/models/settings";
+import { changesAddress, removedModelIds, withModels } from "@/domain/models/settings-changes";
+import { changeKeysAndSave, type KeyChange } from "@/services/models/key-changes";
+import {
+  type ModelSettingsRepository,
+  replaceModelSettings,
+} from "@/services/models/settings-repository";
+import { mapConcurrently } from "@/storage/files/map-concurrently";
+import type { SecureKeyStore } from "@/storage/models/key-store";
+import type { HttpManagedModelGateway } from "./gateway";
+
+export interface ManagedModelsCommit {
+  readonly modelSettings: ModelSettings;
+  /** Whether a key is stored, for every model of the settings. */
+  readonly credentials: Readonly<Record<string, boolean>>;
+}
+
+/**
+ * Keeps the official service's models in the model settings, and their keys in step with them.
+ * Each operation works on the settings that it is given, and refuses while another one runs.
+ */
+export class ManagedModelsService {
+  private isBusy = false;
+
+  constructor(
+    private readonly repository: ModelSettingsRepository,
+    private readonly keys: SecureKeyStore,
+    private readonly gateway: HttpManagedModelGateway,
+  ) {}
+
+  /** Without a new key, the site is asked with the stored one. */
+  refresh(settings: ModelSettings, source: ManagedSource, key = ""): Promise<ManagedModelsCommit> {
+    return this.exclusive(async () => {
+      const catalog =
+        source === "free"
+          ? await this.gateway.downloadFree()
+          : await this.gateway.downloadSite(key.trim() || (await this.siteKey(settings)));
+      const { models, keyChanges } = foldCatalog(settings, source, catalog);
+      return this.commit(settings, models, keyChanges);
+    });
+  }
+
+  setEnabled(settings: ModelSettings, id: string, enabled: boolean): Promise<ManagedModelsCommit> {
+    return this.exclusive(async () => {
+      const models = withModelEnabled(settings, id, enabled);
+      if (enabled && !(await this.keys.getApiKey(id))) {
+        const message = "模型密钥不可用，请先刷新目录或重新添加小站密钥。";
+        throw new QuillmereError("configuration", message);
+      }
+      return this.commit(settings, models);
+    });
+  }
+
+  clearSite(settings: ModelSettings): Promise<ManagedModelsCommit> {
+    const others = settings.models.filter(({ managed }) => managed?.source !== "site");
+    return this.exclusive(() => this.commit(settings, others));
+  }
+
+  queryQuota(settings: ModelSettings): Promise<SiteQuota> {
+    return this.exclusive(async () => this.gateway.queryQuota(await this.siteKey(settings)));
+  }
+
+  mergeQuota(settings: ModelSettings, typedSourceKey: string): Promise<SiteQuotaMerge> {
+    return this.exclusive(async () => {
+      const sourceKey = normalizeQuotaSourceKey(typedSourceKey);
+      const key = await this.siteKey(settings);
+      if (key === sourceKey) throw new QuillmereError("configuration", SAME_SOURCE_KEY);
+      return this.gateway.mergeQuota(key, sourceKey);
+    });
+  }
+
+  private async exclusive<T>(work: () => Promise<T>): Promise<T> {
+    if (this.isBusy) throw new QuillmereError("busy", "正在更新模型，请稍候。");
+    this.isBusy = true;
+    try {
+      return await work();
+    } finally {
+      this.isBusy = false;
+    }
+  }
+
+  /** Every current site model holds the key that it was listed with, so the first stands for all. */
+  private async siteKey(settings: ModelSettings): Promise<string> {
+    const model = managedModels(settings, "site").find(({ managed }) => !managed?.retired);
+    const key =
+      model &&
+      (await this.keys.getApiKey(model.id).catch((cause) => {
+        throw new QuillmereError("storage", "无法读取小站密钥，请重新添加后重试。", { cause });
+      }));
+    if (!key) throw new QuillmereError("configuration", "请先添加官方小站模型密钥。");
+    return key;
+  }
+
+  /** A model that leaves the settings loses its key. Nothing is written before all keys are read. */
+  private async commit(
+    settings: ModelSettings,
+    models: readonly CustomModelConfig[],
+    keyChanges: KeyChanges = new Map(),
+  ): Promise<ManagedModelsCommit> {
+    const modelSettings = withModels(settings, models);
+    const removedIds = removedModelIds(settings, modelSettings);
+    const wanted = new Map([...keyChanges, ...removedIds.map((id) => [id, null] as const)]);
+    const ids = [...modelSettings.models.map(({ id }) => id), ...removedIds];
+    const entries = await mapConcurrently(ids, async (id) => {
+      const previous = await this.keys.getApiKey(id);
+      return { id, previous, next: wanted.has(id) ? (wanted.get(id) ?? null) : previous };
+    });
+    const changes = entries.filter(({ previous, next }) => next !== previous);
+    const moving = changes.filter(({ id }) => changesAddress(settings, modelSettings, id));
+    await changeKeysAndSave(
+      this.keys,
+      changes.map((change) => (moving.includes(change) ? { ...change, next: null } : change)),
+      async () => {
+        await replaceModelSettings(this.repository, settings, modelSettings);
+        await this.setKeysOrMoveBack(moving, settings);
+      },
+      "模型配置保存失败，已保留原有配置。",
+    );
+    const kept = entries.slice(0, modelSettings.models.length);
+    const credentials = Object.fromEntries(kept.map(({ id, next }) => [id, Boolean(next)]));
+    return { modelSettings, credentials };
+  }
+
+  /** After a failure the models are at their previous addresses again, still without keys. */
+  private async setKeysOrMoveBack(
+    moved: readonly KeyChange[],
+    previous: ModelSettings,
+  ): Promise<void> {
+    try {
+      for (const { id, next } of moved) await this.keys.setApiKey(id, next);
+    } catch (failure) {
+      for (const { id } of moved) await this.keys.deleteApiKey(id).catch(() => {}); // restored next
+      await this.repository.saveModelSettings(previous);
+      throw failure;
+    }
+  }
+}
