@@ -3,7 +3,7 @@ import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-
 import {
   applyContextCompactionEvent,
   type ContextCompactionEvent,
-} from "@/domain/conversation/compaction-records";
+} from "@/domain/conversation/compaction/records";
 import { prepareRunContextHistory } from "@/domain/conversation/run-history";
 import { parse } from "@/domain/core/schema";
 import type { CustomModelConfig } from "@/domain/models/settings";
@@ -14,13 +14,13 @@ import {
   chatTurns,
   imageAttachment,
   textFileAttachment,
-} from "../../../tests/support/chat-turns";
+} from "../../../tests/support/agent/chat-turns";
+import { modelConfig } from "../../../tests/support/models/configs";
 import {
   type ModelServer,
   type ScriptedReply,
   startModelServer,
-} from "../../../tests/support/model-server";
-import { modelConfig } from "../../../tests/support/models";
+} from "../../../tests/support/models/server";
 import { type ContextPreparation, prepareContext } from "./prepare";
 import { SUMMARY_IDLE_TIMEOUT_MS } from "./summary-watchdog";
 

@@ -1,18 +1,18 @@
 import type { ModelRunSettings } from "@/agent/transport/providers/request-options";
 import type { ContextCompactionRun } from "@/domain/agent/run-request";
-import { historyAttachmentsFit, isImage } from "@/domain/conversation/attachment-limits";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
+import { historyAttachmentsFit, isImage } from "@/domain/conversation/attachments/limits";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import {
   coveredMessagesFingerprint,
   restoreConversationContext,
   withCheckpoint,
-} from "@/domain/conversation/checkpoints";
-import type { ContextCompactionEvent } from "@/domain/conversation/compaction-records";
+} from "@/domain/conversation/compaction/checkpoints";
 import {
   type ConversationCheckpoint,
   conversationCheckpointSchema,
-} from "@/domain/conversation/context-compaction";
+} from "@/domain/conversation/compaction/context-compaction";
+import type { ContextCompactionEvent } from "@/domain/conversation/compaction/records";
 import { estimateChatMessagesTokens } from "@/domain/conversation/token-estimate";
 import { completeConversationTurns, fitCompleteTurns } from "@/domain/conversation/turns";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";

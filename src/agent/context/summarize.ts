@@ -1,4 +1,4 @@
-import { promptWithAttachments } from "@/domain/conversation/attachments";
+import { promptWithAttachments } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { CONSERVATIVE_TEXT_TOKEN_WEIGHTS } from "@/domain/conversation/token-estimate";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -56,7 +56,7 @@ export async function summarizeConversation(input: Summarization): Promise<strin
 }
 
 /** The UTF-16 units of the longest start of whole characters that stays within the limit. */
-export function segmentLength(text: string, tokenLimit: number): number {
+function segmentLength(text: string, tokenLimit: number): number {
   const { ascii, nonAscii } = CONSERVATIVE_TEXT_TOKEN_WEIGHTS;
   let tokens = 0;
   let length = 0;

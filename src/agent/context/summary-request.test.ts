@@ -3,10 +3,10 @@ import type { CustomModelConfig } from "@/domain/models/settings";
 import type { ModelUsageRecord } from "@/domain/models/usage-records";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { HttpFetch } from "@/platform/platform";
-import { modelConfig } from "../../../tests/support/models";
-import { recordedAnswers } from "../../../tests/support/provider-streams";
+import { recordedAnswers } from "../../../tests/support/agent/provider-streams";
+import { fetchOf, sseText } from "../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../tests/support/models/configs";
 import { describeWithSamples } from "../../../tests/support/samples";
-import { fetchOf, sseText } from "../../../tests/support/wire-apis";
 import { requestSummary } from "./summary-request";
 
 async function request(answer: HttpFetch, changes: Partial<CustomModelConfig>) {

@@ -8,7 +8,7 @@ import {
 import { createMobileModelRuntime } from "@/agent/transport/runtime/model-runtime";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { Payload, StreamOptions } from "@/agent/transport/stream/model-api";
-import { CONTEXT_CHECKPOINT_SUMMARY_MAX_LENGTH } from "@/domain/conversation/context-compaction";
+import { CONTEXT_CHECKPOINT_SUMMARY_MAX_LENGTH } from "@/domain/conversation/compaction/context-compaction";
 import {
   CONSERVATIVE_TEXT_TOKEN_WEIGHTS,
   estimateTextTokens,
@@ -115,7 +115,7 @@ export async function requestSummary(
 }
 
 /** All the output that the window has room for: thinking and text share it. */
-export function summaryGenerationLimit(
+function summaryGenerationLimit(
   { contextWindow, maxTokens }: Pick<Model, "contextWindow" | "maxTokens">,
   text: string,
 ): number {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { pendingReply } from "@/agent/transport/messages/model";
 import { createAssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
-import { modelConfig } from "../../../tests/support/models";
-import { modelOf } from "../../../tests/support/wire-apis";
+import { modelOf } from "../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../tests/support/models/configs";
 import { resolveSummaryModel } from "./summary-model";
 import { streamSummary } from "./summary-stream";
 import { emptyStreamTiming } from "./summary-watchdog";

@@ -3,7 +3,7 @@ import type { Clock } from "@/platform/platform";
 import { SummaryFailure, type SummaryFailureKind } from "./summary-failure";
 
 export const SUMMARY_IDLE_TIMEOUT_MS = 180_000;
-export const SUMMARY_TOTAL_TIMEOUT_MS = 600_000;
+const SUMMARY_TOTAL_TIMEOUT_MS = 600_000;
 
 /** Ends one step of a summary when the run stops or a deadline passes. The first failure wins. */
 export interface SummaryWatchdog {

@@ -5,7 +5,7 @@ import {
   scriptedAgent,
   testTool,
   transcriptOf,
-} from "../../../tests/support/agent-loop";
+} from "../../../tests/support/agent/agent-loop";
 import { Agent } from "./agent";
 import { agentLoop, agentLoopContinue } from "./event-streams";
 import { endedReply } from "./events";

@@ -6,7 +6,7 @@ import {
   testTool,
   toolText,
   transcriptOf,
-} from "../../../tests/support/agent-loop";
+} from "../../../tests/support/agent/agent-loop";
 import type { Agent } from "./agent";
 import { defaultConvertToLlm, toolCallsOf } from "./messages";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { modelConfig } from "../../../tests/support/models";
+import { modelConfig } from "../../../tests/support/models/configs";
 import { attachmentHistory } from "./attachment-messages";
 
 const attachments: PromptAttachment[] = [

@@ -9,7 +9,7 @@ import {
   type PromptAttachment,
   promptWithAttachments,
   validatePromptAttachments,
-} from "@/domain/conversation/attachments";
+} from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { CustomModelConfig } from "@/domain/models/settings";

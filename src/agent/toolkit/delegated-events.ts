@@ -3,9 +3,9 @@ import {
   MAX_EVENT_SUMMARY_LENGTH,
   WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
   WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
-} from "@/domain/conversation/event-fields";
-import type { AgentProcessEvent } from "@/domain/conversation/process-record";
-import { textStart } from "@/domain/core/cut-text";
+} from "@/domain/conversation/replies/event-fields";
+import type { AgentProcessEvent } from "@/domain/conversation/replies/process-record";
+import { textStart } from "@/domain/core/text/cut-text";
 import { type EventPayload, isEventToolName } from "./event-payload";
 
 /** What a run shows of an event of a subagent or library manager that works for it. */

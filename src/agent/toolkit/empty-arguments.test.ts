@@ -4,7 +4,7 @@ import {
   scriptedAgent,
   testTool,
   transcriptOf,
-} from "../../../tests/support/agent-loop";
+} from "../../../tests/support/agent/agent-loop";
 import { guardEmptyToolArguments } from "./empty-arguments";
 
 test("only a tool that needs arguments refuses a call without any", async () => {

@@ -19,7 +19,7 @@ export function guardEmptyToolArguments(
   });
 }
 
-export function emptyToolArgumentsMessage(toolName: string): string {
+function emptyToolArgumentsMessage(toolName: string): string {
   return (
     `未收到 ${toolName} 工具的调用参数（arguments 为空）。本次调用没有执行，也没有生成待审提案；` +
     "这是模型服务或网关没有传递参数，不是作品数据或连接问题。" +

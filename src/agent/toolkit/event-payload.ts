@@ -1,5 +1,5 @@
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { WRITING_AGENT_EVENT_TOOL_NAMES } from "@/domain/agent/tool-names";
+import { WRITING_AGENT_EVENT_TOOL_NAMES } from "@/domain/agent/tools/names";
 
 /** An event before the mapper has given it its run, number and time. */
 export type EventPayload = WithoutEnvelope<WritingAgentEvent>;

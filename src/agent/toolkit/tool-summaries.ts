@@ -4,13 +4,13 @@ import { contentText } from "@/agent/transport/messages/system-messages";
 import {
   type AgentToolResultDetails,
   agentToolResultDetailsSchema,
-} from "@/domain/agent/tool-results";
+} from "@/domain/agent/tools/results";
 import {
   WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH,
   WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH,
-} from "@/domain/conversation/event-fields";
-import { cutText } from "@/domain/core/cut-text";
+} from "@/domain/conversation/replies/event-fields";
 import { safeParse } from "@/domain/core/schema";
+import { cutText } from "@/domain/core/text/cut-text";
 
 /** A web tool's own summary of its result; nothing for other tools. */
 export type WebToolSummary = (toolName: string, result: AgentToolResult) => string | undefined;

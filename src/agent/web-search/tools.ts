@@ -2,8 +2,8 @@ import { Type } from "typebox";
 import * as v from "valibot";
 import type { AgentTool } from "@/agent/loop/tool";
 import { kilnStrictToolSampling, strictObject } from "@/agent/toolkit/parameters";
-import { WEB_FETCH_TOOL_NAME, WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tool-names";
-import { codePointCount } from "@/domain/core/code-points";
+import { WEB_FETCH_TOOL_NAME, WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tools/names";
+import { codePointCount } from "@/domain/core/text/code-points";
 import { webSearchProvider } from "@/domain/web-search/providers";
 import { checkWebFetchUrl } from "@/domain/web-search/public-host";
 import {
@@ -52,9 +52,7 @@ export function withWebSearchTool(
   return added.length === 0 ? tools : [...tools, ...added];
 }
 
-export function buildWebSearchTool(
-  session: WebSearchSession,
-): AgentTool<unknown, WebSearchToolDetails> {
+function buildWebSearchTool(session: WebSearchSession): AgentTool<unknown, WebSearchToolDetails> {
   const { providerId, maxResults } = session;
   return {
     name: WEB_SEARCH_TOOL_NAME,
@@ -88,9 +86,7 @@ export function buildWebSearchTool(
   };
 }
 
-export function buildWebFetchTool(
-  session: WebSearchSession,
-): AgentTool<unknown, WebFetchToolDetails> {
+function buildWebFetchTool(session: WebSearchSession): AgentTool<unknown, WebFetchToolDetails> {
   return {
     name: WEB_FETCH_TOOL_NAME,
     label: "读取网页",

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { settingsForSelectedModel } from "@/domain/agent/run-settings";
-import { WRITING_AGENT_TOOL_NAMES } from "@/domain/agent/tool-names";
+import { WRITING_AGENT_TOOL_NAMES } from "@/domain/agent/tools/names";
 import { defaultBookWritingContext } from "@/domain/books/writing-contexts";
-import { modelConfig } from "../../../tests/support/models";
-import { runRequest, runtimeContext } from "../../../tests/support/runtime-contexts";
+import { runRequest, runtimeContext } from "../../../tests/support/agent/runtime-contexts";
+import { modelConfig } from "../../../tests/support/models/configs";
 import { WritingAgentContextBuilderV1 } from "./context-builder";
 
 function builder({ agentsMd = "多写动作。", longV2Complete = true } = {}) {

@@ -2,7 +2,7 @@ import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
 import type { WritingAgentRunRequest } from "@/domain/agent/run-request";
 import { settingsForSelectedModel } from "@/domain/agent/run-settings";
 import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import { defaultBookWritingContext } from "@/domain/books/writing-contexts";
 import type { AgentMessageTarget } from "@/domain/conversation/chat-message";

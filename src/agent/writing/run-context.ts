@@ -1,14 +1,15 @@
-import type { AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { LibraryDelegation } from "@/agent/library/delegation-port";
+import type { AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import type { AgentRunSettings, ContextCompactionRun } from "@/domain/agent/run-request";
 import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { CustomModelConfig } from "@/domain/models/settings";
-import type { SubagentDefinition } from "@/domain/teams/members";
+import type { ResolvedAgentTeam } from "@/domain/teams/resolved-team";
 import type { WritingAgentToolExecutor } from "./gateway/tool-executor";
 
 /** One run, ready for the session: prompts rendered, settings resolved, tools chosen. */
@@ -34,20 +35,6 @@ export interface WritingAgentRunContext {
   readonly diagnostics: readonly string[];
   readonly team?: ResolvedAgentTeam;
   readonly libraryManagement?: LibraryDelegation;
-}
-
-/** The enabled members of the team that works on one type of work. */
-export interface ResolvedAgentTeam {
-  readonly definitions: readonly SubagentDefinition[];
-  readonly models: readonly CustomModelConfig[];
-  readonly parallel: boolean;
-}
-
-/** The library managers to which a run may delegate. */
-export interface LibraryDelegation {
-  readonly definitions: readonly SubagentDefinition[];
-  /** Tells the main agent when to call them. */
-  readonly parentPrompt: string;
 }
 
 /** Runs the model on a run context. */

@@ -5,11 +5,12 @@ import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import type { SubagentDefinition } from "@/domain/teams/members";
-import { runRequest, runtimeContext } from "../../../tests/support/runtime-contexts";
+import { runRequest, runtimeContext } from "../../../tests/support/agent/runtime-contexts";
 import type { WritingAgentRunContext } from "./run-context";
 import { type WritingAgentServiceOptions, WritingAgentServiceV1 } from "./service";
 
 const MEMBER = { id: "editor" } as SubagentDefinition;
+const MANAGER = { id: "manager", name: "管理", domain: "skill", description: "" } as const;
 
 /** The service over a session that starts, and ends when its next event is asked for. */
 function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
@@ -41,6 +42,8 @@ function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
       workspacePort: workspacePort as AgentWorkspacePort,
       agentStatePort: { stageQuestion: async (question) => question },
       clock: { now: () => 0 },
+      libraryManagement: { createDelegation: async () => undefined },
+      agentTeams: { resolve: async () => ({ definitions: [], models: [], parallel: false }) },
       ...options,
     },
   );
@@ -109,7 +112,12 @@ test("library managers are announced in the system prompt; their failure only in
   const { service, session } = serviceWith({
     libraryManagement: {
       async createDelegation() {
-        if (available) return { definitions: [MEMBER], parentPrompt: "【管理】" };
+        if (available)
+          return {
+            definitions: [MANAGER],
+            parentPrompt: "【管理】",
+            prepare: () => Promise.reject(),
+          };
         throw new QuillmereError("storage", "资料库损坏。");
       },
     },

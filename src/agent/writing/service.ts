@@ -1,28 +1,23 @@
-import type { AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { LibraryDelegation } from "@/agent/library/delegation-port";
+import type { AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import type { WritingAgentRunRequest } from "@/domain/agent/run-request";
 import type { AgentQuestionState } from "@/domain/agent/state-port";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { ResolvedAgentTeam } from "@/domain/teams/resolved-team";
 import type { Clock } from "@/platform/platform";
 import { WritingAgentContextBuilderV1 } from "./context-builder";
 import { AgentToolGatewayV1 } from "./gateway/tool-gateway";
-import type {
-  LibraryDelegation,
-  ResolvedAgentTeam,
-  WritingAgentRunContext,
-  WritingAgentSessionPort,
-} from "./run-context";
+import type { WritingAgentRunContext, WritingAgentSessionPort } from "./run-context";
 
 export interface WritingAgentServiceOptions {
   readonly workspacePort: AgentWorkspacePort;
   readonly agentStatePort: Pick<AgentQuestionState, "stageQuestion">;
   readonly clock: Pick<Clock, "now">;
-  /** Without it, team mode is refused. */
-  readonly agentTeams?: { resolve(workspaceType: WorkspaceType): Promise<ResolvedAgentTeam> };
-  /** Without it, no run delegates to a library manager. */
-  readonly libraryManagement?: {
+  readonly agentTeams: { resolve(workspaceType: WorkspaceType): Promise<ResolvedAgentTeam> };
+  readonly libraryManagement: {
     createDelegation(request: WritingAgentRunRequest): Promise<LibraryDelegation | undefined>;
   };
 }
@@ -107,11 +102,10 @@ export class WritingAgentServiceV1 {
   }
 
   private async resolveTeam(context: WritingAgentRunContext): Promise<ResolvedAgentTeam> {
-    const { agentTeams } = this.options;
-    if (!context.workspaceType || !context.toolExecutor || !agentTeams) {
+    if (!context.workspaceType || !context.toolExecutor) {
       throw new QuillmereError("configuration", "团队模式仅适用于短篇、剧本或长篇创作智能体。");
     }
-    const team = await agentTeams.resolve(context.workspaceType);
+    const team = await this.options.agentTeams.resolve(context.workspaceType);
     if (team.definitions.length === 0) {
       throw new QuillmereError(
         "configuration",
@@ -128,7 +122,7 @@ export class WritingAgentServiceV1 {
   ): Promise<WritingAgentRunContext> {
     if (!context.toolExecutor) return context;
     try {
-      const delegation = await this.options.libraryManagement?.createDelegation(request);
+      const delegation = await this.options.libraryManagement.createDelegation(request);
       if (!delegation || delegation.definitions.length === 0) return context;
       const systemPrompt = `${context.systemPrompt}\n\n${delegation.parentPrompt}`;
       return { ...context, systemPrompt, libraryManagement: delegation };

@@ -1,5 +1,5 @@
-import { codePointCount } from "@/domain/core/code-points";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
+import { codePointCount } from "@/domain/core/text/code-points";
 import type { ContentRevision } from "./revisions";
 
 /** Hashes in script, which suits a document (9 ms a chapter on a phone) but not a novel's index. */

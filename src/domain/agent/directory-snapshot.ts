@@ -11,7 +11,10 @@ import { LONG_BUILTIN_CHARACTER_TYPE_IDS } from "@/domain/novels/characters";
 
 export const DIRECTORY_LIST_MAX_ENTRIES = 10_000;
 export const DIRECTORY_GROUP_MAX_ENTRIES = 50;
-export const CHAPTER_WINDOW_MAX_ENTRIES = 14;
+/** Chapters before and after the open one; without one, at the start and the end of the book. */
+export const CHAPTER_WINDOW_HEAD = 3;
+export const CHAPTER_WINDOW_TAIL = 10;
+const CHAPTER_WINDOW_MAX_ENTRIES = CHAPTER_WINDOW_HEAD + 1 + CHAPTER_WINDOW_TAIL;
 
 const countSchema = wholeNumberSchema(0);
 const listOf = <S extends v.GenericSchema>(item: S, most = DIRECTORY_LIST_MAX_ENTRIES) =>
@@ -136,4 +139,3 @@ export const writingAgentDirectorySnapshotSchema = v.variant("kind", [
   bookDirectorySchema,
   longDirectorySchema,
 ]);
-export type WritingAgentDirectorySnapshot = RecordOf<typeof writingAgentDirectorySnapshotSchema>;

@@ -1,6 +1,6 @@
-import { MAX_AGENT_TEXT_EVENT_LENGTH } from "@/domain/conversation/event-fields";
-import type { SubagentActivity } from "@/domain/conversation/subagent-events";
-import { isHighSurrogate } from "@/domain/core/surrogates";
+import { MAX_AGENT_TEXT_EVENT_LENGTH } from "@/domain/conversation/replies/event-fields";
+import type { SubagentActivity } from "@/domain/conversation/replies/subagent-events";
+import { isHighSurrogate } from "@/domain/core/text/surrogates";
 import type { WritingAgentEvent } from "./run-events";
 
 interface ThinkingDelta {
@@ -69,7 +69,8 @@ function joinedText(earlier: string, later: string): string | undefined {
   return fits ? earlier + later : undefined;
 }
 
-function textPieces(text: string): readonly string[] {
+/** Pieces that fit one event each, none ending in half a character. An empty text is one piece. */
+export function textPieces(text: string): readonly string[] {
   const pieces: string[] = [];
   let start = 0;
   do {

@@ -5,7 +5,7 @@ import {
   SHORT_AGENT_PROFILE_V1,
   toolsAreSupportedByProfile,
 } from "./profiles";
-import { WRITING_AGENT_TOOL_NAMES } from "./tool-names";
+import { WRITING_AGENT_TOOL_NAMES } from "./tools/names";
 
 test("an agent gets its own tools, each once", () => {
   expect(toolsAreSupportedByProfile(LONG_AGENT_PROFILE_V1, WRITING_AGENT_TOOL_NAMES)).toBe(true);

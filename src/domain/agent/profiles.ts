@@ -1,8 +1,8 @@
 import type { MaterialKind, SkillKind } from "@/domain/catalog/kinds";
 import { AGENT_MATERIAL_KINDS, AGENT_SKILL_KINDS } from "@/domain/catalog/resource-bindings";
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { WritingAgentToolName } from "./tool-names";
+import type { WritingAgentToolName } from "./tools/names";
 
 /** The library entries that an agent may see. */
 export interface AgentResourceScope {
@@ -57,7 +57,7 @@ export const SHORT_AGENT_PROFILE_V1: WritingAgentProfile = {
   maximumResourceScope: EVERY_RESOURCE,
 };
 
-export const SCRIPT_AGENT_PROFILE_V1: WritingAgentProfile = {
+const SCRIPT_AGENT_PROFILE_V1: WritingAgentProfile = {
   version: 1,
   id: "script",
   displayName: "剧本智能体",

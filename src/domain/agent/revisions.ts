@@ -9,7 +9,7 @@ export function isContentRevisionValue(text: string): boolean {
   return CONTENT_REVISION.test(text);
 }
 
-export const contentRevisionValueSchema = v.pipe(
+const contentRevisionValueSchema = v.pipe(
   v.string(),
   v.check(isContentRevisionValue, "Expected sha256: and 64 lower-case hexadecimal digits."),
 );
@@ -37,7 +37,7 @@ export const resourceBindingsRevisionSchema = v.strictObject({
   value: countedOrNamedSchema,
 });
 
-export const agentRevisionSchema = v.variant("kind", [
+const agentRevisionSchema = v.variant("kind", [
   contentRevisionSchema,
   structureRevisionSchema,
   resourceBindingsRevisionSchema,

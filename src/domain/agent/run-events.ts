@@ -6,7 +6,7 @@ import {
   contextCompactionReasonSchema,
   conversationCheckpointSchema,
   validateContextCompactionShape,
-} from "@/domain/conversation/context-compaction";
+} from "@/domain/conversation/compaction/context-compaction";
 import {
   agentRetryFields,
   eventSummarySchema,
@@ -14,13 +14,13 @@ import {
   resultSummarySchema,
   runEndFields,
   toolStatusSchema,
-} from "@/domain/conversation/event-fields";
+} from "@/domain/conversation/replies/event-fields";
 import {
   subagentDrawProgressFields,
   subagentPlanProgressFields,
   subagentProgressFields,
   validateSubagentDrawProgress,
-} from "@/domain/conversation/subagent-events";
+} from "@/domain/conversation/replies/subagent-events";
 import { appErrorSchema } from "@/domain/core/app-error";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
@@ -33,9 +33,9 @@ import {
   agentTimestampSchema,
   agentWorkspaceTypeSchema,
 } from "./fields";
-import { agentQuestionSchema } from "./questions";
+import { agentQuestionSchema } from "./questions/questions";
 import { writingAgentTargetSchema } from "./targets";
-import { WRITING_AGENT_EVENT_TOOL_NAMES } from "./tool-names";
+import { WRITING_AGENT_EVENT_TOOL_NAMES } from "./tools/names";
 
 const runFields = {
   runId: agentRuntimeIdentifierSchema,

@@ -1,6 +1,6 @@
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { AgentMessageTarget, ChatMessage } from "@/domain/conversation/chat-message";
-import type { ContextCompactionSettings } from "@/domain/conversation/context-compaction";
+import type { ContextCompactionSettings } from "@/domain/conversation/compaction/context-compaction";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { ProposalSettlementReport } from "@/domain/proposals/settlements";
 

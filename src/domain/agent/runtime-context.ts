@@ -1,6 +1,5 @@
 import * as v from "valibot";
 import { agentResourceDescriptorResultSchema } from "@/domain/catalog/resource-descriptors";
-import { codePointCount } from "@/domain/core/code-points";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
@@ -8,6 +7,7 @@ import {
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
+import { codePointCount } from "@/domain/core/text/code-points";
 import { projectMatchesWorkspaceType } from "@/domain/core/workspace-records";
 import { writingAgentDirectorySnapshotSchema } from "./directory-snapshot";
 import { agentProjectIdSchema, agentWorkspaceTypeSchema, targetLaneSchema } from "./fields";
@@ -18,7 +18,7 @@ export const MAX_PENDING_PROPOSAL_SUMMARIES = 1000;
 export const PENDING_PROPOSAL_SUMMARY_MAX_LENGTH = 2000;
 
 /** A proposal that is staged but not written; the model must not take it for a fact. */
-export const pendingAgentProposalSummarySchema = v.strictObject({
+const pendingAgentProposalSummarySchema = v.strictObject({
   id: v.pipe(v.string(), v.startsWith("proposal_")),
   revision: wholeNumberSchema(1),
   targetLane: targetLaneSchema,

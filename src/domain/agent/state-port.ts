@@ -4,7 +4,7 @@ import type {
 } from "@/domain/catalog/resource-bindings";
 import type { AgentResourceDirectoryResult } from "@/domain/catalog/resource-descriptors";
 import type { AgentProposal, AgentProposalReservation } from "@/domain/proposals/proposal";
-import type { AgentQuestion, AgentQuestionAnswer } from "./questions";
+import type { AgentQuestion, AgentQuestionAnswer } from "./questions/questions";
 
 /** How the app reads and changes the stored agent state of its works. Every failure is thrown. */
 export interface AgentStatePort extends AgentQuestionState {

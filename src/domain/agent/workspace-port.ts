@@ -6,8 +6,8 @@ import type { ContentRevision } from "./revisions";
 import type { AgentApprovalMode } from "./run-request";
 import type { WritingAgentRuntimeContext } from "./runtime-context";
 import type { WritingAgentTarget } from "./targets";
-import type { WritingAgentToolIntent } from "./tool-intents";
-import type { WritingAgentToolName } from "./tool-names";
+import type { WritingAgentToolIntent } from "./tools/intents";
+import type { WritingAgentToolName } from "./tools/names";
 
 /** All that a writing agent can see of a work, and its only way to change one: a proposal. */
 export interface AgentWorkspacePort {

@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { inOrder, type MoveDirection, moved } from "@/domain/core/in-order";
+import { inOrder, type MoveDirection, moved } from "@/domain/core/lists/in-order";
 import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import { checkedTitle, newDocument, numbered, refusal, revisedBook, withDocument } from "./edits";
 import {

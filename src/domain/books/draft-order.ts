@@ -1,5 +1,5 @@
-import { inOrder } from "@/domain/core/in-order";
-import { assertReorders, type ReorderRequest } from "@/domain/core/reordering";
+import { inOrder } from "@/domain/core/lists/in-order";
+import { assertReorders, type ReorderRequest } from "@/domain/core/lists/reordering";
 import type { BookDraftDirectory, BookProjectManifest } from "./manifest";
 
 /** Carries out a drag among the sections of a short story or script. */

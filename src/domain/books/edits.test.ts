@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
-import { smallBook } from "../../../tests/support/small-book";
+import { smallBook } from "../../../tests/support/works/small-book";
 import {
   applyBookCharacterStructureMutation,
   type BookCharacterStructureMutation,

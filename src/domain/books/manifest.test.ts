@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { issuesOf } from "../../../tests/support/issues";
-import { smallBook } from "../../../tests/support/small-book";
+import { smallBook } from "../../../tests/support/works/small-book";
 import { bookProjectManifestSchema } from "./manifest";
 
 const book = smallBook();

@@ -1,10 +1,10 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import {
   wholeNumberSchema,
   workspaceTimestampSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import {
@@ -22,7 +22,7 @@ export const PLOT_STAGE_DESCRIPTION_MAX_LENGTH = 20_000;
 const orderSchema = wholeNumberSchema(1);
 const documentIdSchema = prefixedWorkspaceIdSchema("doc");
 
-export const bookCharacterItemSchema = v.strictObject({
+const bookCharacterItemSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("character"),
   title: workspaceTitleSchema,
   order: orderSchema,
@@ -31,7 +31,7 @@ export const bookCharacterItemSchema = v.strictObject({
 export type BookCharacterItem = RecordOf<typeof bookCharacterItemSchema>;
 
 /** All characters in one text, or an overview and a document for each. */
-export const bookCharacterStructureSchema = v.variant("format", [
+const bookCharacterStructureSchema = v.variant("format", [
   v.strictObject({ format: v.literal("text"), documentId: documentIdSchema }),
   v.pipe(
     v.strictObject({
@@ -53,7 +53,7 @@ export const bookCharacterStructureSchema = v.variant("format", [
 ]);
 export type BookCharacterStructure = RecordOf<typeof bookCharacterStructureSchema>;
 
-export const bookPlotStageSchema = v.strictObject({
+const bookPlotStageSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("stage"),
   title: workspaceTitleSchema,
   description: v.pipe(v.string(), v.maxLength(PLOT_STAGE_DESCRIPTION_MAX_LENGTH)),
@@ -63,7 +63,7 @@ export const bookPlotStageSchema = v.strictObject({
 });
 export type BookPlotStage = RecordOf<typeof bookPlotStageSchema>;
 
-export const bookDraftSectionSchema = v.pipe(
+const bookDraftSectionSchema = v.pipe(
   v.strictObject({
     id: prefixedWorkspaceIdSchema("section"),
     title: workspaceTitleSchema,
@@ -88,7 +88,7 @@ export const bookDraftSectionSchema = v.pipe(
 );
 export type BookDraftSection = RecordOf<typeof bookDraftSectionSchema>;
 
-export const bookDraftDirectorySchema = v.strictObject({
+const bookDraftDirectorySchema = v.strictObject({
   id: v.literal("draft"),
   title: workspaceTitleSchema,
   sections: v.pipe(v.array(bookDraftSectionSchema), v.minLength(1), v.maxLength(100)),
@@ -159,7 +159,7 @@ export function bookFileReferences(
   return [...manifest.documents, ...drafted];
 }
 
-// Positions run over all documents of the book, so one of the draft may lie beyond `documents`.
+// Positions count the draft's documents too, so they may exceed the length of `documents`.
 function reportSharedDocuments(
   documents: readonly WorkspaceDocumentReference[],
   report: ReportIssue,

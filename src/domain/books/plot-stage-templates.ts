@@ -45,7 +45,7 @@ export const DEFAULT_BOOK_PLOT_STAGES = [
 ] as const;
 
 /** The stages that are switched on unless the author chose otherwise. */
-export const DEFAULT_NEW_BOOK_ENABLED_PLOT_STAGE_KEYS: ReadonlySet<string> = new Set([
+const DEFAULT_NEW_BOOK_ENABLED_PLOT_STAGE_KEYS: ReadonlySet<string> = new Set([
   "plot_design",
   "intro_design",
   "plot_refine",

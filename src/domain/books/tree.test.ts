@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { smallBook } from "../../../tests/support/small-book";
+import { smallBook } from "../../../tests/support/works/small-book";
 import { projectBookWorkspaceTree } from "./tree";
 
 test("the drawer shows stages and sections in the author's order, and by the author's titles", () => {

@@ -1,4 +1,4 @@
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import {
   documentNodeId,
   groupNodeId,

@@ -1,4 +1,4 @@
-import { codePointCount } from "@/domain/core/code-points";
+import { codePointCount } from "@/domain/core/text/code-points";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { DEFAULT_SCRIPT_WRITING_CONTEXT } from "./script-writing-context";
 import { DEFAULT_SHORT_WRITING_CONTEXT } from "./short-writing-context";

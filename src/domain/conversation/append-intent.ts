@@ -9,7 +9,7 @@ import {
   migrateStoredConversation,
 } from "./migration";
 
-export const APPEND_INTENT_SCHEMA_VERSION = 4;
+const APPEND_INTENT_SCHEMA_VERSION = 4;
 
 function intentSchema<const Version extends number, S extends v.GenericSchema>(
   version: Version,
@@ -29,12 +29,12 @@ function intentSchema<const Version extends number, S extends v.GenericSchema>(
  * The write-ahead record of appending a reply: the resulting document and conversation. Earlier
  * versions left it behind when they were killed between the two writes.
  */
-export const appendIntentSchema = intentSchema(APPEND_INTENT_SCHEMA_VERSION, conversationSchema);
+const appendIntentSchema = intentSchema(APPEND_INTENT_SCHEMA_VERSION, conversationSchema);
 export type AppendIntent = RecordOf<typeof appendIntentSchema>;
 
-export const legacyAppendIntentV3Schema = intentSchema(3, legacyConversationV3Schema);
-export const legacyAppendIntentV2Schema = intentSchema(2, legacyConversationV2Schema);
-export const legacyAppendIntentSchema = intentSchema(1, legacyConversationSchema);
+const legacyAppendIntentV3Schema = intentSchema(3, legacyConversationV3Schema);
+const legacyAppendIntentV2Schema = intentSchema(2, legacyConversationV2Schema);
+const legacyAppendIntentSchema = intentSchema(1, legacyConversationSchema);
 
 /** Migrates an intent of any version to the current one. */
 export function migrateStoredAppendIntent(stored: unknown): AppendIntent {

@@ -6,13 +6,18 @@ import { nonEmptyTextSchema, textSchema, wholeNumberSchema } from "@/domain/core
 import type { RecordOf } from "@/domain/core/schema";
 import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { workspaceTypeSchema } from "@/domain/core/workspace-records";
-import { promptAttachmentsSchema } from "./attachments";
-import { chatContextCompactionsSchema } from "./context-compaction";
-import { agentProcessEventSchema, processingStepSchema } from "./process-record";
+import { promptAttachmentsSchema } from "./attachments/attachments";
+import { chatContextCompactionsSchema } from "./compaction/context-compaction";
+import { agentProcessEventSchema, processingStepSchema } from "./replies/process-record";
 import { conversationSyncRemoteSchema } from "./sync-remote";
 
 /** A message with more can't be saved, so code that adds proposals must stop here. */
 export const MAX_PROPOSALS_PER_MESSAGE = 1024;
+
+/** Drops those beyond the limit. Each proposal records its message's id, so none is orphaned. */
+export function capProposals<T>(proposals: Iterable<T>): readonly T[] {
+  return [...proposals].slice(0, MAX_PROPOSALS_PER_MESSAGE);
+}
 
 export const libraryProposalReferenceSchema = v.strictObject({
   id: textSchema(1, 512),
@@ -22,7 +27,7 @@ export const libraryProposalReferenceSchema = v.strictObject({
 export type LibraryProposalReference = RecordOf<typeof libraryProposalReferenceSchema>;
 
 /** The work and document that a run was about. */
-export const agentMessageTargetSchema = v.strictObject({
+const agentMessageTargetSchema = v.strictObject({
   projectId: nonEmptyTextSchema,
   workspaceType: workspaceTypeSchema,
   documentId: nonEmptyTextSchema,

@@ -1,9 +1,5 @@
-import { sameEntries } from "@/domain/core/reordering";
-import {
-  type AgentMessageTarget,
-  type ChatMessage,
-  MAX_PROPOSALS_PER_MESSAGE,
-} from "./chat-message";
+import { sameEntries } from "@/domain/core/lists/reordering";
+import { type AgentMessageTarget, type ChatMessage, capProposals } from "./chat-message";
 import type { Conversation } from "./conversation";
 
 /**
@@ -72,7 +68,7 @@ function withCommittedFacts(message: ChatMessage, stored: ChatMessage): ChatMess
 function lackedProposals({ proposalIds }: ChatMessage, stored: ChatMessage) {
   if (stored.proposalIds.length === 0) return undefined;
   const all = new Set([...stored.proposalIds, ...proposalIds]);
-  return all.size > new Set(proposalIds).size ? { proposalIds: asManyAsFit(all) } : undefined;
+  return all.size > new Set(proposalIds).size ? { proposalIds: capProposals(all) } : undefined;
 }
 
 function lackedLibraryProposals({ libraryProposalRefs = [] }: ChatMessage, stored: ChatMessage) {
@@ -81,12 +77,7 @@ function lackedLibraryProposals({ libraryProposalRefs = [] }: ChatMessage, store
     [...stored.libraryProposalRefs, ...libraryProposalRefs].map((ref) => [ref.id, ref]),
   );
   const own = new Set(libraryProposalRefs.map(({ id }) => id));
-  return all.size > own.size ? { libraryProposalRefs: asManyAsFit(all.values()) } : undefined;
-}
-
-/** One more would fail every later save; a proposal names its message itself as well. */
-function asManyAsFit<T>(proposals: Iterable<T>): readonly T[] {
-  return [...proposals].slice(0, MAX_PROPOSALS_PER_MESSAGE);
+  return all.size > own.size ? { libraryProposalRefs: capProposals(all.values()) } : undefined;
 }
 
 function isLacked<T>(own: readonly T[] = [], stored: readonly T[] = []): stored is readonly T[] {

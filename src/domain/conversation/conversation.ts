@@ -16,7 +16,7 @@ const runSwitches = {
 };
 
 /** An earlier conversation about the same work. */
-export const conversationSessionSchema = v.strictObject({
+const conversationSessionSchema = v.strictObject({
   id: sessionIdSchema,
   ...runSwitches,
   messages: v.array(chatMessageSchema),

@@ -1,5 +1,5 @@
 import type { DocumentSnapshot } from "@/domain/agent/run-request";
-import { textEnd, textStart } from "@/domain/core/cut-text";
+import { textEnd, textStart } from "@/domain/core/text/cut-text";
 
 const PART_LENGTH = 10_000;
 const OMISSION_NOTE = "\n\n<!-- 中间内容因 MVP 上下文限制已省略 -->\n\n";

@@ -1,7 +1,7 @@
 // The short history of a run that has no compaction settings.
-import { grouped } from "@/domain/core/grouped";
-import { attachmentsOf, historyAttachmentsFit, imagesFit } from "./attachment-limits";
-import type { PromptAttachment } from "./attachments";
+import { grouped } from "@/domain/core/lists/grouped";
+import type { PromptAttachment } from "./attachments/attachments";
+import { attachmentsOf, historyAttachmentsFit, imagesFit } from "./attachments/limits";
 import type { ChatMessage } from "./chat-message";
 import { type ConversationTurn, isCompletePrompt, isCompleteReply } from "./turns";
 
@@ -13,13 +13,6 @@ export interface HistorySelection {
 }
 
 const HISTORY_MAX_LENGTH = 12_000;
-
-export function selectContextHistory(
-  messages: readonly ChatMessage[],
-  attachments: readonly PromptAttachment[] = [],
-): readonly ChatMessage[] {
-  return selectContextHistoryWithOmissions(messages, attachments).history;
-}
 
 /** Newest turns first. One that is too large is passed over, and older ones may still be taken. */
 export function selectContextHistoryWithOmissions(

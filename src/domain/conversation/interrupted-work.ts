@@ -1,9 +1,9 @@
 import type { AppError } from "@/domain/core/app-error";
 import type { ChatMessage } from "./chat-message";
-import type { ChatContextCompaction } from "./context-compaction";
+import type { ChatContextCompaction } from "./compaction/context-compaction";
 import type { Conversation } from "./conversation";
 
-export const INTERRUPTED_CONTEXT_COMPACTION_MESSAGE = "运行中断，上下文压缩未完成。";
+const INTERRUPTED_CONTEXT_COMPACTION_MESSAGE = "运行中断，上下文压缩未完成。";
 
 const INTERRUPTED: AppError = {
   code: "unknown",

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { chatTurn, chatTurns, imageAttachment } from "../../../tests/support/chat-turns";
-import { modelConfig } from "../../../tests/support/models";
+import { chatTurn, chatTurns, imageAttachment } from "../../../tests/support/agent/chat-turns";
+import { modelConfig } from "../../../tests/support/models/configs";
 import type { ChatMessage } from "./chat-message";
-import { coveredMessagesFingerprint } from "./checkpoints";
+import { coveredMessagesFingerprint } from "./compaction/checkpoints";
 import { prepareRunContextHistory, type RunHistoryRequest } from "./run-history";
 
 // Turns are dropped down to 8,000 tokens.

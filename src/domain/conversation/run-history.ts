@@ -4,13 +4,13 @@ import {
   resolveContextBudget,
 } from "@/domain/models/context-budget";
 import type { CustomModelConfig } from "@/domain/models/settings";
-import { fitAttachmentHistory } from "./attachment-history";
-import { fitHistoryImages } from "./attachment-limits";
-import type { PromptAttachment } from "./attachments";
+import type { PromptAttachment } from "./attachments/attachments";
+import { fitAttachmentHistory } from "./attachments/history";
+import { fitHistoryImages } from "./attachments/limits";
 import type { ChatMessage } from "./chat-message";
-import { restoreConversationContext, withCheckpoint } from "./checkpoints";
-import type { HistoryOmission } from "./compaction-records";
-import type { ContextCompactionSettings } from "./context-compaction";
+import { restoreConversationContext, withCheckpoint } from "./compaction/checkpoints";
+import type { ContextCompactionSettings } from "./compaction/context-compaction";
+import type { HistoryOmission } from "./compaction/records";
 import { selectContextHistoryWithOmissions } from "./history-selection";
 import { estimateChatMessagesTokens } from "./token-estimate";
 import { fitCompleteTurns } from "./turns";

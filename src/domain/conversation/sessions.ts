@@ -121,7 +121,7 @@ function historyOf(
   return [...byId.values()].sort(newestFirst);
 }
 
-function newestFirst(a: ConversationSession, b: ConversationSession): number {
+export function newestFirst(a: ConversationSession, b: ConversationSession): number {
   // An invalid time gives NaN, and then the ids decide.
   return Date.parse(b.updatedAt) - Date.parse(a.updatedAt) || b.id.localeCompare(a.id);
 }

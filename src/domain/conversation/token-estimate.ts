@@ -1,5 +1,5 @@
-import { isHighSurrogate, isLowSurrogate } from "@/domain/core/surrogates";
-import type { PromptAttachment } from "./attachments";
+import { isHighSurrogate, isLowSurrogate } from "@/domain/core/text/surrogates";
+import type { PromptAttachment } from "./attachments/attachments";
 
 /** What one character costs. The phone runs no tokenizer: an estimate has to do. */
 export interface TextTokenWeights {
@@ -7,7 +7,7 @@ export interface TextTokenWeights {
   readonly nonAscii: number;
 }
 
-export const DEFAULT_TEXT_TOKEN_WEIGHTS: TextTokenWeights = { ascii: 0.25, nonAscii: 1 };
+const DEFAULT_TEXT_TOKEN_WEIGHTS: TextTokenWeights = { ascii: 0.25, nonAscii: 1 };
 
 /** For checks that must not overflow a model's context. */
 export const CONSERVATIVE_TEXT_TOKEN_WEIGHTS: TextTokenWeights = { ascii: 0.25, nonAscii: 1.5 };

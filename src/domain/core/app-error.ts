@@ -1,6 +1,6 @@
 import * as v from "valibot";
 
-export const APP_ERROR_CODES = [
+const APP_ERROR_CODES = [
   "configuration",
   "authentication",
   "rate-limit",
@@ -70,7 +70,7 @@ const MESSAGE_BY_KIND = new Map([
   ["WriteVerificationError", "本机文件写入后读回不一致，已停止写入以保护数据。"],
 ]);
 
-/** Only messages about the author's own storage are written for the author's eyes. */
+/** A raw message is shown only when one of these words marks it as written for the author. */
 const STORAGE_WORDS = /备份|同步|工作区|清单|压缩包|文件夹|路径|密钥|预览|配额|注册表/;
 
 /** Addresses, keys and signed requests: a message that holds one is withheld as a whole. */

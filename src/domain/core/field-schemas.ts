@@ -23,7 +23,8 @@ export function trimmedTextSchema(least: number, most: number) {
 export const nonEmptyTextSchema = v.pipe(v.string(), v.minLength(1));
 
 /** A SHA-256 digest as names and records hold it. */
-export const digestSchema = v.pipe(v.string(), v.regex(/^[a-f0-9]{64}$/));
+export const DIGEST_PATTERN = /^[a-f0-9]{64}$/;
+export const digestSchema = v.pipe(v.string(), v.regex(DIGEST_PATTERN));
 
 export function wholeNumberSchema(least: number, most = Number.MAX_SAFE_INTEGER) {
   return v.pipe(v.number(), v.integer(), v.minValue(least), v.maxValue(most));

@@ -65,7 +65,7 @@ export interface IdFactory {
   next(prefix: string): string;
 }
 
-/** Gives the same ids for the same seed, so that a template can be built twice alike. */
+/** Gives the same ids for the same seed, so that building a template is reproducible. */
 export function createDeterministicWorkspaceIdFactory(seed: string): IdFactory {
   if (!TOKEN.test(seed) || seed.length > SEED_MAX_LENGTH) {
     throw new Error(`Invalid deterministic id seed: ${JSON.stringify(seed)}`);

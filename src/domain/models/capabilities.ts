@@ -2,7 +2,7 @@ import { type CatalogQuery, findCatalogModel } from "./catalog/lookup";
 import type { CatalogModel, ModelCompat, ModelInput, ThinkingLevelMap } from "./catalog/schema";
 
 export const DEFAULT_MODEL_CONTEXT_WINDOW = 272_000;
-export const DEFAULT_MODEL_MAX_TOKENS = 128_000;
+const DEFAULT_MODEL_MAX_TOKENS = 128_000;
 
 export interface ModelCapabilities {
   /** Which catalog knows the model: the generated one, our supplement, or neither. */

@@ -1,4 +1,4 @@
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import { estimateAttachmentTokens, estimateTextTokens } from "@/domain/conversation/token-estimate";
 import { type AppError, QuillmereError } from "@/domain/core/app-error";
 import { type CapabilityQuery, resolveModelCapabilities } from "./capabilities";
@@ -63,7 +63,7 @@ export function assertConversationPromptBudget(
   if (error) throw new QuillmereError(error.code, error.message);
 }
 
-export function conversationPromptBudgetError(
+function conversationPromptBudgetError(
   prompt: ConversationPrompt,
   working: number,
 ): AppError | undefined {
@@ -79,13 +79,13 @@ export function conversationPromptBudgetError(
   };
 }
 
-export function estimateConversationPromptTokens(prompt: ConversationPrompt): number {
+function estimateConversationPromptTokens(prompt: ConversationPrompt): number {
   return (prompt.attachments ?? []).reduce(
     (sum, attachment) => sum + estimateAttachmentTokens(attachment),
     estimateTextTokens(prompt.message.trim()),
   );
 }
 
-export function conversationPromptTokenLimit(working: number): number {
+function conversationPromptTokenLimit(working: number): number {
   return Math.floor(working * 0.9);
 }

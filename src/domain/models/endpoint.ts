@@ -17,22 +17,6 @@ export function isLanModelEndpoint(baseUrl: string): boolean {
   return isMulticastDnsName(host) || isSingleLabel(host) || isLanIpv4(host) || isLanIpv6(host);
 }
 
-/** The App Transport Security exceptions that let an iOS build reach local model servers. */
-export function localModelHttpExceptionDomains(): Record<string, Record<string, true>> {
-  const allowed = { NSExceptionAllowsInsecureHTTPLoads: true } as const;
-  return {
-    localhost: { ...allowed, NSIncludesSubdomains: true },
-    "10.0.0.0/8": allowed,
-    "172.16.0.0/12": allowed,
-    "192.168.0.0/16": allowed,
-    "127.0.0.0/8": allowed,
-    "169.254.0.0/16": allowed,
-    "::1": allowed,
-    "fc00::/7": allowed,
-    "fe80::/10": allowed,
-  };
-}
-
 function parseEndpoint(baseUrl: string): { host: string; isPlainHttp: boolean } | undefined {
   try {
     const { hostname, protocol } = new URL(baseUrl.trim());

@@ -1,4 +1,4 @@
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { QuillmereError } from "@/domain/core/app-error";
 import { resolveModelCapabilities } from "./capabilities";

@@ -1,9 +1,9 @@
 import * as v from "valibot";
 import { QuillmereError } from "@/domain/core/app-error";
-import { textStart } from "@/domain/core/cut-text";
 import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { isRecord } from "@/domain/core/is-record";
 import { parse, type RecordOf } from "@/domain/core/schema";
+import { textStart } from "@/domain/core/text/cut-text";
 import type { ModelService } from "./providers";
 import {
   priceSchema,
@@ -90,7 +90,7 @@ export function nextPageCursor(payload: unknown, api: WireApi): string {
 }
 
 /** Each field is checked alone, so that one odd value doesn't cost a model its other fields. */
-export function remoteModelMetadata(item: unknown): RemoteModelMetadata {
+function remoteModelMetadata(item: unknown): RemoteModelMetadata {
   if (!isRecord(item)) return {};
   const valid = Object.entries(METADATA_FIELDS).flatMap(([field, schema]) => {
     const name = [field, ...(METADATA_ALIASES[field] ?? [])].find(

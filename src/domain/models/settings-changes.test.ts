@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { batchOf, modelConfig, settingsWith } from "../../../tests/support/models";
+import { batchOf, modelConfig, settingsWith } from "../../../tests/support/models/configs";
 import {
   normalizeModelConfig,
   prepareModelBatch,

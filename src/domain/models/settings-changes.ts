@@ -1,12 +1,13 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { textStart } from "@/domain/core/cut-text";
 import { parse } from "@/domain/core/schema";
+import { textStart } from "@/domain/core/text/cut-text";
 import { selectAvailableModelId } from "./available-model";
 import { normalizeBaseUrl, normalizeProviderId, sameModelService } from "./providers";
 import type { RemoteModel } from "./remote-list";
 import {
   type CustomModelConfig,
   customModelConfigSchema,
+  MAX_MODELS,
   type ModelSettings,
   modelSettingsSchema,
 } from "./settings";
@@ -117,8 +118,38 @@ function replacedOrAppended(
   return index === -1 ? [...models, config] : models.with(index, config);
 }
 
-/** The default stays while it can be selected. */
-function withModels(settings: ModelSettings, models: readonly CustomModelConfig[]): ModelSettings {
-  const next = { ...settings, models };
+/** The default stays while it can be selected. Retired models make room: see `removedModelIds`. */
+export function withModels(
+  settings: ModelSettings,
+  models: readonly CustomModelConfig[],
+): ModelSettings {
+  const next = { ...settings, models: withinLimit(models) };
   return parse(modelSettingsSchema, { ...next, defaultModelId: selectAvailableModelId(next) });
+}
+
+/** The models that a change has removed, whose keys must go too. */
+export function removedModelIds(before: ModelSettings, after: ModelSettings): readonly string[] {
+  const kept = new Set(after.models.map(({ id }) => id));
+  return before.models.map(({ id }) => id).filter((id) => !kept.has(id));
+}
+
+/**
+ * Whether a change gives a model another address. Its key and the settings can't be written in one
+ * step, so a model whose key changes too must be without one while the settings are written.
+ */
+export function changesAddress(before: ModelSettings, after: ModelSettings, id: string): boolean {
+  const [from, to] = [findModelConfig(before, id), findModelConfig(after, id)];
+  return from !== undefined && to !== undefined && from.baseUrl !== to.baseUrl;
+}
+
+/** A refresh puts the current models last, so the first retired ones are the oldest. */
+function withinLimit(models: readonly CustomModelConfig[]): readonly CustomModelConfig[] {
+  const excess = models.length - MAX_MODELS;
+  if (excess <= 0) return models;
+  const dropped = new Set(models.filter(({ managed }) => managed?.retired).slice(0, excess));
+  if (dropped.size < excess) {
+    const message = `模型配置总数不能超过 ${MAX_MODELS} 个，请先删除不用的模型。`;
+    throw new QuillmereError("configuration", message);
+  }
+  return models.filter((model) => !dropped.has(model));
 }

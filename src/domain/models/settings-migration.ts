@@ -19,7 +19,7 @@ export const LEGACY_MODEL_CONFIG_ID = "00000000-0000-4000-8000-000000000001";
 const addressSchema = v.pipe(v.string(), v.url());
 const temperatureSchema = v.exactOptional(TemperatureSchema);
 
-export const legacyCustomModelConfigV2Schema = v.strictObject({
+const legacyCustomModelConfigV2Schema = v.strictObject({
   id: modelConfigIdSchema,
   label: trimmedTextSchema(1, 80),
   provider: trimmedTextSchema(1, 80),
@@ -28,13 +28,13 @@ export const legacyCustomModelConfigV2Schema = v.strictObject({
   temperature: temperatureSchema,
 });
 
-export const legacyModelSettingsV2Schema = v.strictObject({
+const legacyModelSettingsV2Schema = v.strictObject({
   schemaVersion: v.literal(2),
   models: v.pipe(v.array(legacyCustomModelConfigV2Schema), v.maxLength(100)),
   defaultModelId: v.string(),
 });
 
-export const legacyModelConfigSchema = v.strictObject({
+const legacyModelConfigSchema = v.strictObject({
   schemaVersion: v.literal(1),
   provider: nonEmptyTextSchema,
   baseUrl: addressSchema,

@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 
 export const MODEL_SETTINGS_SCHEMA_VERSION = 3;
@@ -59,7 +59,9 @@ export const temperatureOptionsSchema = v.pipe(
 /** An id that the author's own models have. */
 export const CUSTOM_MODEL_ID_PATTERN = /^(?!quillmere-)[A-Za-z0-9_-]{1,120}$/;
 const MANAGED_MODEL_ID = /^quillmere-(?:free|site-official)-[A-Za-z0-9._-]+$/;
-const MODEL_ID_MAX_LENGTH = 120;
+export const MODEL_ID_MAX_LENGTH = 120;
+/** The author's own and the official service's together. */
+export const MAX_MODELS = 100;
 
 export const modelConfigIdSchema = v.pipe(
   v.string(),
@@ -84,7 +86,7 @@ const managedModelSchema = v.strictObject({
   cache: v.exactOptional(priceSchema),
 });
 
-const MANAGED_ID_PREFIX = { free: "quillmere-free-", site: "quillmere-site-official-" };
+export const MANAGED_ID_PREFIX = { free: "quillmere-free-", site: "quillmere-site-official-" };
 
 /** A model that agents can run with. Its API key is kept in the device's key store, by its id. */
 export const customModelConfigSchema = v.pipe(
@@ -146,7 +148,7 @@ export const modelSettingsSchema = v.pipe(
   v.strictObject({
     schemaVersion: v.literal(MODEL_SETTINGS_SCHEMA_VERSION),
     // In the author's order.
-    models: v.pipe(v.array(customModelConfigSchema), v.maxLength(100)),
+    models: v.pipe(v.array(customModelConfigSchema), v.maxLength(MAX_MODELS)),
     // Empty while there is no model to select.
     defaultModelId: v.string(),
   }),

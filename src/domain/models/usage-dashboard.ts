@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import type { RecordOf } from "@/domain/core/schema";
 import {
   addTotals,
@@ -18,7 +18,7 @@ import {
   type ObservedModel,
 } from "./usage-records";
 
-export const modelUsageRangeSchema = v.picklist(["today", "7d", "30d", "all"]);
+const modelUsageRangeSchema = v.picklist(["today", "7d", "30d", "all"]);
 export type ModelUsageRange = RecordOf<typeof modelUsageRangeSchema>;
 
 export interface ModelUsageDashboard {

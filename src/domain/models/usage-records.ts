@@ -96,7 +96,7 @@ export function recordModelUsage(
   });
 }
 
-function usageStatus(stopReason: string): ModelUsageRecord["status"] {
+export function usageStatus(stopReason: string): ModelUsageRecord["status"] {
   if (stopReason === "aborted") return "cancelled";
   return stopReason === "error" ? "failed" : "completed";
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { modelConfig, usageRecord } from "../../../tests/support/models";
+import { modelConfig, usageRecord } from "../../../tests/support/models/configs";
 import { type ModelUsageRange, summarizeModelUsage } from "./usage-dashboard";
 import { addModelUsage, emptyModelUsageLedger } from "./usage-ledger";
 import { type ModelUsageRecord, modelUsageObservation } from "./usage-records";

@@ -1,4 +1,4 @@
-import { codePointCount } from "@/domain/core/code-points";
+import { codePointCount } from "@/domain/core/text/code-points";
 export const LONG_AGENTS_MD_PATH = "AGENTS.md";
 export const LONG_AGENTS_MD_MAX_CHARACTERS = 10_000;
 

@@ -1,4 +1,4 @@
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import type { LongForeshadowingBeat } from "./foreshadowing";
 import type { LongPlot } from "./long-index";
 

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { seenBefore } from "@/domain/core/distinct";
+import { seenBefore } from "@/domain/core/lists/distinct";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
@@ -15,20 +15,20 @@ import {
   longChapterForeshadowingChangesFileId,
   longChapterHandoffFileId,
   longChapterWorldRevealsFileId,
-} from "./long-files";
+} from "./files/long-files";
+import {
+  canonicalForeshadowingChanges,
+  longChapterCharacterContinuityFilePath,
+  longChapterContinuityFilePath,
+} from "./files/long-layout";
 import {
   LongChapterCardIdSchema,
   LongCharacterIdSchema,
   LongLedgerCommitIdSchema,
 } from "./long-ids";
-import {
-  canonicalForeshadowingChanges,
-  longChapterCharacterContinuityFilePath,
-  longChapterContinuityFilePath,
-} from "./long-layout";
 
 /** A character's state after a chapter, and their history until then. */
-export const LongChapterCharacterContinuityFileIndexEntrySchema = v.strictObject({
+const LongChapterCharacterContinuityFileIndexEntrySchema = v.strictObject({
   characterId: LongCharacterIdSchema,
   currentState: LongMarkdownFileReferenceSchema,
   history: LongMarkdownFileReferenceSchema,

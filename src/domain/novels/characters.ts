@@ -1,13 +1,13 @@
 import * as v from "valibot";
-import { validateUniqueValues } from "@/domain/core/distinct";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
+import { validateUniqueValues } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import {
   LongMarkdownFileReferenceSchema,
   LongTitleSchema,
   longCharacterCoreProfileFileId,
   longCharacterRelationshipsFileId,
-} from "./long-files";
+} from "./files/long-files";
 import { LongCharacterIdSchema, LongCustomCharacterTypeIdSchema, positionSchema } from "./long-ids";
 
 /** The types that every novel starts with; the author adds others. */
@@ -17,13 +17,11 @@ export const LONG_BUILTIN_CHARACTER_TYPE_IDS = [
   "minor_supporting",
   "passerby",
 ] as const;
-export const LONG_CHARACTER_GROUPS = LONG_BUILTIN_CHARACTER_TYPE_IDS;
 
 export const LongCharacterTypeIdSchema = v.union([
   v.picklist(LONG_BUILTIN_CHARACTER_TYPE_IDS),
   LongCustomCharacterTypeIdSchema,
 ]);
-export const LongCharacterGroupSchema = LongCharacterTypeIdSchema;
 
 export const LongCharacterTypeSchema = v.strictObject({
   id: LongCharacterTypeIdSchema,
@@ -53,7 +51,7 @@ export const LongCharacterSchema = v.pipe(
 );
 export type LongCharacter = RecordOf<typeof LongCharacterSchema>;
 
-/** A character's own files. What changes along the story lies with the chapters. */
+/** A character's own files. Their state and history are stored with each chapter. */
 export const LongCharacterFileIndexEntrySchema = v.pipe(
   v.unknown(),
   v.transform(withoutFormerFiles),

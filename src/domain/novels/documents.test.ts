@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { generatedNovel } from "../../../tests/support/novel";
-import { canonicalChapterFiles } from "./canonical-chapter-files";
+import { generatedNovel } from "../../../tests/support/works/novel";
 import { novelDocument } from "./documents";
-import { collectLongWorkspaceFileReferences } from "./file-references";
+import { canonicalChapterFiles } from "./files/canonical-chapter-files";
+import { collectLongWorkspaceFileReferences } from "./files/references";
 
 const NOVEL = generatedNovel({ chapters: 3, volumes: 1, characters: 3 });
 

@@ -2,8 +2,8 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { chapterFilesOf, type LongChapterFiles, placesOfChapterFiles } from "./chapters";
-import { collectLongWorkspaceFileReferences } from "./file-references";
-import type { LongWorkspaceFileReference } from "./long-files";
+import type { LongWorkspaceFileReference } from "./files/long-files";
+import { collectLongWorkspaceFileReferences } from "./files/references";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongProjectManifest } from "./long-manifest";
 import { longStructureViews } from "./structure-views";
@@ -28,8 +28,8 @@ export function findLongSelectionReference(
 }
 
 /**
- * Whether the ledger has moved on from a chapter. Only the last chapter of its latest commit can
- * still change what it hands to the next one.
+ * Whether a chapter's continuity files are read-only. Of the recorded chapters, only the last one
+ * of the latest commit keeps them writable.
  */
 export function isLongChapterContinuityReadOnly(
   { ledger }: LongWorkspaceIndex,

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { textSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { LongShortTextSchema, LongTextSchema, LongTitleSchema } from "./long-files";
+import { LongShortTextSchema, LongTextSchema, LongTitleSchema } from "./files/long-files";
 import {
   LongArcIdSchema,
   LongChapterCardIdSchema,
@@ -15,7 +15,7 @@ import {
 } from "./long-ids";
 import { LongExecutionStatusSchema, validateExecutionCommit } from "./plot";
 
-export const LONG_FORESHADOWING_SPANS = ["local", "within_volume", "cross_volume"] as const;
+const LONG_FORESHADOWING_SPANS = ["local", "within_volume", "cross_volume"] as const;
 export const LongForeshadowingSpanSchema = v.picklist(LONG_FORESHADOWING_SPANS);
 
 export const LONG_FORESHADOWING_BEAT_TYPES = [
@@ -60,7 +60,7 @@ export const LONG_FORESHADOWING_STATUS_LABELS: Record<LongForeshadowingStatus, s
 };
 
 /** One touch of a thread in the text: first planned loosely, later bound to a chapter. */
-export const LongForeshadowingBeatSchema = v.pipe(
+const LongForeshadowingBeatSchema = v.pipe(
   v.strictObject({
     id: LongForeshadowingBeatIdSchema,
     type: LongForeshadowingBeatTypeSchema,
@@ -109,7 +109,7 @@ export const LongForeshadowingSchema = v.strictObject({
 });
 export type LongForeshadowing = RecordOf<typeof LongForeshadowingSchema>;
 
-/** The furthest step first: one committed beat of these types brings a thread there. */
+/** The first row with a committed beat of one of its types gives the status of a thread. */
 const STATUS_BY_BEAT_TYPES: readonly (readonly [
   LongForeshadowingStatus,
   readonly LongForeshadowingBeatType[],

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { recordListSchema } from "@/domain/core/record-list";
+import { recordListSchema } from "@/domain/core/lists/record-list";
 import type { RecordOf } from "@/domain/core/schema";
 import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { LongChapterFileIndexEntrySchema } from "./chapters";
@@ -9,13 +9,13 @@ import {
   LongCharacterSchema,
   LongCharacterTypeSchema,
 } from "./characters";
-import { LongForeshadowingSchema } from "./foreshadowing";
-import { LongLedgerCommitIndexSchema } from "./ledger-commits";
 import {
   LongMarkdownFileReferenceSchema,
   LongTimestampSchema,
   LongWorkspaceSchemaVersionSchema,
-} from "./long-files";
+} from "./files/long-files";
+import { LongForeshadowingSchema } from "./foreshadowing";
+import { LongLedgerCommitIndexSchema } from "./ledger/commits";
 import { LongBookIdSchema } from "./long-ids";
 import {
   LongArcSchema,

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { parse } from "@/domain/core/schema";
 import { issuesOf } from "../../../tests/support/issues";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 import { LongProjectManifestSchema } from "./long-manifest";
 
 const manifest = smallNovelManifest();

@@ -11,7 +11,7 @@ import {
   LongProjectManifestSchemaVersionSchema,
   LongTimestampSchema,
   LongTitleSchema,
-} from "./long-files";
+} from "./files/long-files";
 import { LongBookIdSchema } from "./long-ids";
 
 const libraryIdSchema = trimmedTextSchema(1, 512);
@@ -21,12 +21,8 @@ const libraryIdsSchema = v.pipe(
 );
 
 /** The libraries that a novel draws on, by what they offer. */
-export const LinkedMaterialIdsByKindSchema = v.object(
-  v.entriesFromList(MATERIAL_KINDS, libraryIdsSchema),
-);
-export const LinkedSkillIdsByKindSchema = v.object(
-  v.entriesFromList(SKILL_KINDS, libraryIdsSchema),
-);
+const LinkedMaterialIdsByKindSchema = v.object(v.entriesFromList(MATERIAL_KINDS, libraryIdsSchema));
+const LinkedSkillIdsByKindSchema = v.object(v.entriesFromList(SKILL_KINDS, libraryIdsSchema));
 export type LinkedMaterialIdsByKind = v.InferOutput<typeof LinkedMaterialIdsByKindSchema>;
 export type LinkedSkillIdsByKind = v.InferOutput<typeof LinkedSkillIdsByKindSchema>;
 
@@ -48,7 +44,7 @@ const stageScopesByLibrarySchema = v.pipe(
 );
 
 /** In which stages of the work each linked library applies. */
-export const LongLinkedResourceStageScopesSchema = v.strictObject({
+const LongLinkedResourceStageScopesSchema = v.strictObject({
   materials: stageScopesByLibrarySchema,
   skills: stageScopesByLibrarySchema,
 });

@@ -20,7 +20,7 @@ export function legacyLongWritingContextTemplate(title: string): string {
 `;
 }
 
-export function isLegacyLongWritingContext(content: string, title: string): boolean {
+function isLegacyLongWritingContext(content: string, title: string): boolean {
   return content === legacyLongWritingContextTemplate(title);
 }
 

@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { validateUniqueValues } from "@/domain/core/distinct";
 import { textSchema } from "@/domain/core/field-schemas";
+import { validateUniqueValues } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import {
   LongMarkdownFileReferenceSchema,
@@ -8,7 +8,7 @@ import {
   LongTextSchema,
   LongTitleSchema,
   longStoryPlotBodyFileId,
-} from "./long-files";
+} from "./files/long-files";
 import {
   LongArcIdSchema,
   LongChapterCardIdSchema,
@@ -41,7 +41,7 @@ export const LongArcSchema = v.strictObject({
 });
 export type LongArc = RecordOf<typeof LongArcSchema>;
 
-/** The plan of one chapter, and the id on which its files hang. */
+/** The plan of one chapter. Its id also identifies the chapter's files. */
 export const LongChapterCardSchema = v.strictObject({
   id: LongChapterCardIdSchema,
   volumeId: LongVolumeIdSchema,
@@ -129,7 +129,7 @@ export const LongEventConnectionSchema = v.pipe(
 );
 export type LongEventConnection = RecordOf<typeof LongEventConnectionSchema>;
 
-export const LONG_NARRATIVE_MODES = [
+const LONG_NARRATIVE_MODES = [
   "scene",
   "flashback",
   "retelling",
@@ -190,7 +190,7 @@ export const LongNarrativePlacementSchema = v.pipe(
 );
 export type LongNarrativePlacement = RecordOf<typeof LongNarrativePlacementSchema>;
 
-/** The ledger alone decides what was told and what was missed. */
+/** A record has a commit id exactly when its status is "committed" or "missed". */
 export function validateExecutionCommit(
   { status, commitId }: { readonly status: LongExecutionStatus; readonly commitId: string | null },
   addIssue: ReportIssue,

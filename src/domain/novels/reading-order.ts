@@ -1,4 +1,4 @@
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import type { LongPlot } from "./long-index";
 import type { LongChapterCard } from "./plot";
 

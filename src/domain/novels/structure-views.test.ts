@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { smallNovel } from "../../../tests/support/small-novel";
-import { longStorageKey } from "./long-layout";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+import { longStorageKey } from "./files/long-layout";
 import { longStructureView, longStructureViews, readLongStructureView } from "./structure-views";
 
 describe("what has no file of its own", () => {

@@ -1,12 +1,12 @@
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
+import type { LongWorkspaceFileReference } from "./files/long-files";
+import { longReference, longStorageKey } from "./files/long-layout";
 import type { LongForeshadowing, LongForeshadowingBeat } from "./foreshadowing";
-import type { LongWorkspaceFileReference } from "./long-files";
 import type { LongWorkspaceIndex } from "./long-index";
-import { longReference, longStorageKey } from "./long-layout";
 import type { LongArc, LongStoryEvent, LongVolume } from "./plot";
 
 const VIEW_PREFIX = "file_view:";
-/** With the prefix, as long as a file id can be. */
+/** Together with the prefix, this is the longest valid file id. */
 const VIEW_KEY_MAX_LENGTH = 150;
 
 /** What has no file of its own, but can be opened and read like one. */

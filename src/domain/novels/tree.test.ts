@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import { smallNovel } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 import { isLongWorkspaceDocumentReadOnly } from "./documents";
 import { projectLongWorkspaceTree } from "./tree";
 

@@ -1,6 +1,6 @@
-import { byId } from "@/domain/core/by-id";
-import { grouped } from "@/domain/core/grouped";
-import { inOrder } from "@/domain/core/in-order";
+import { byId } from "@/domain/core/lists/by-id";
+import { grouped } from "@/domain/core/lists/grouped";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import {
   documentNodeId,
@@ -10,7 +10,7 @@ import {
 } from "@/domain/core/tree-node";
 import { type LongChapterFiles, placesOfChapterFiles } from "./chapters";
 import { isLongChapterContinuityReadOnly } from "./documents";
-import type { LongWorkspaceFileReference } from "./long-files";
+import type { LongWorkspaceFileReference } from "./files/long-files";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongProjectManifest } from "./long-manifest";
 import type { LongArc, LongChapterCard } from "./plot";
@@ -174,7 +174,7 @@ class TreeSections {
     const known = knownChapters.get(files);
     const isOurs = known?.body.projectId === this.index.bookId; // a copy of a novel shares records
     if (isOurs && known.title === title && known.isSealed === isSealed) return known;
-    // The author orders the chapters of a volume, but for those that the ledger has recorded.
+    // A chapter that the ledger has recorded cannot be dragged.
     const inVolume = (node: WorkspaceTreeNode): WorkspaceTreeNode =>
       files.commitId === null ? node : { ...node, orderLocked: true };
     const nodes = {

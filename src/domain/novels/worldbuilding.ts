@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { seenBefore } from "@/domain/core/distinct";
+import { seenBefore } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import {
   LongMarkdownFileReferenceSchema,
@@ -7,22 +7,18 @@ import {
   longWorldbuildingFileId,
   longWorldbuildingItemFileId,
   longWorldbuildingOverviewFileId,
-} from "./long-files";
+} from "./files/long-files";
 import {
   LongWorldbuildingCategoryIdSchema,
   LongWorldbuildingItemIdSchema,
   positionSchema,
 } from "./long-ids";
 
-export const LongWorldbuildingFormatSchema = v.picklist(["list", "text"]);
+const LongWorldbuildingFormatSchema = v.picklist(["list", "text"]);
 export type LongWorldbuildingFormat = v.InferOutput<typeof LongWorldbuildingFormatSchema>;
 
 /** Where an editor shows the items of a stage: above, at the right, or in the tree. */
-export const LongWorldbuildingItemLayoutSchema = v.picklist([
-  "top-tabs",
-  "right-list",
-  "left-tree",
-]);
+const LongWorldbuildingItemLayoutSchema = v.picklist(["top-tabs", "right-list", "left-tree"]);
 export type LongWorldbuildingItemLayout = v.InferOutput<typeof LongWorldbuildingItemLayoutSchema>;
 
 const layoutSchema = v.exactOptional(LongWorldbuildingItemLayoutSchema, "top-tabs");
@@ -39,7 +35,7 @@ export const DEFAULT_LONG_WORKSPACE_FEATURE_SETTINGS: LongWorkspaceFeatureSettin
   plotItemLayout: "top-tabs",
 };
 
-export const LongWorldbuildingItemSchema = v.pipe(
+const LongWorldbuildingItemSchema = v.pipe(
   v.strictObject({
     id: LongWorldbuildingItemIdSchema,
     title: LongTitleSchema,
@@ -59,7 +55,7 @@ const categoryEntries = {
   order: positionSchema,
 };
 
-export const LongWorldbuildingListCategorySchema = v.pipe(
+const LongWorldbuildingListCategorySchema = v.pipe(
   v.strictObject({
     ...categoryEntries,
     format: v.literal("list"),
@@ -94,7 +90,7 @@ export const LongWorldbuildingListCategorySchema = v.pipe(
   }),
 );
 
-export const LongWorldbuildingTextCategorySchema = v.pipe(
+const LongWorldbuildingTextCategorySchema = v.pipe(
   v.strictObject({
     ...categoryEntries,
     format: v.literal("text"),

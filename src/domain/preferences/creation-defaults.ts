@@ -8,7 +8,7 @@ import {
   DEFAULT_BOOK_PLOT_STAGES,
   isDefaultNewBookPlotStageEnabled,
 } from "@/domain/books/plot-stage-templates";
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import {
   DEFAULT_LONG_CHARACTER_TYPES,

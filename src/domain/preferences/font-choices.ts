@@ -1,5 +1,5 @@
 /** The fonts that an author can choose, by the names that preferences store. */
-export const APPEARANCE_FONT_FAMILY_LABELS = {
+const APPEARANCE_FONT_FAMILY_LABELS = {
   system: "系统默认",
   sans: "黑体",
   yuan: "圆体",

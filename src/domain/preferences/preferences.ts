@@ -4,7 +4,7 @@ import {
   DEFAULT_CONTEXT_COMPACTION_SETTINGS,
   legacyContextCompactionSettingsSchema,
   migrateContextCompactionSettings,
-} from "@/domain/conversation/context-compaction";
+} from "@/domain/conversation/compaction/context-compaction";
 import { wholeNumberSchema } from "@/domain/core/field-schemas";
 import { parse, type RecordOf } from "@/domain/core/schema";
 import {
@@ -21,7 +21,7 @@ import {
   EDITOR_FONT_FAMILIES,
 } from "./font-choices";
 
-export const USER_PREFERENCES_SCHEMA_VERSION = 1;
+const USER_PREFERENCES_SCHEMA_VERSION = 1;
 
 const fontSizeSchema = wholeNumberSchema(
   APPEARANCE_FONT_SIZE_LIMITS.min,
@@ -66,7 +66,7 @@ export const DEFAULT_USER_PREFERENCES: UserPreferences = {
 const { schemaVersion, appearance, ...laterFields } = userPreferencesSchema.entries;
 
 /** Fits every earlier version: all but the first two fields were added later. */
-export const legacyUserPreferencesSchema = v.strictObject({
+const legacyUserPreferencesSchema = v.strictObject({
   schemaVersion,
   appearance,
   workspaceCreationDefaults: v.exactOptional(laterFields.workspaceCreationDefaults),

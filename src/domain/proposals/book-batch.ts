@@ -5,8 +5,8 @@ import {
   writingAgentTargetSchema,
 } from "@/domain/agent/targets";
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
-import { areDistinct } from "@/domain/core/distinct";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules, type Schema } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {

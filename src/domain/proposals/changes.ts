@@ -6,14 +6,14 @@ import {
   type WritingAgentTarget,
   writingAgentTargetSchema,
 } from "@/domain/agent/targets";
-import { codePointCount } from "@/domain/core/code-points";
-import { areDistinct } from "@/domain/core/distinct";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules, type Schema } from "@/domain/core/schema";
+import { codePointCount } from "@/domain/core/text/code-points";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 
 /** The most operations, writes or targets in one proposal. */

@@ -2,15 +2,15 @@ import { describe, expect, it } from "vitest";
 import { QuillmereError } from "@/domain/core/app-error";
 import { longRecordedChapterIds } from "@/domain/novels/changes/chapter-order";
 import type { LongStructurePlan } from "@/domain/novels/changes/structure-plan";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { LongContinuityRuleError } from "@/domain/proposals/batches/continuity-commit";
 import { longIndexFragments } from "@/domain/proposals/batches/index-fragments";
 import { applyProposalSnapshotChanges } from "@/domain/proposals/planning/merge/snapshot-changes";
-import { generatedNovel } from "../../../tests/support/novel";
-import { AGENT_EDITS, AUTHOR_EDITS, seededChoices } from "../../../tests/support/novel-edits";
+import { generatedNovel } from "../../../tests/support/works/novel";
+import { AGENT_EDITS, AUTHOR_EDITS, seededChoices } from "../../../tests/support/works/novel-edits";
 
 const EDITS = { ...AUTHOR_EDITS, ...AGENT_EDITS };
 

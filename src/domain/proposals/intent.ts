@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { contentRevisionSchema } from "@/domain/agent/revisions";
-import { areDistinct } from "@/domain/core/distinct";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { workspaceRelativePathSchema } from "@/domain/core/workspace-paths";

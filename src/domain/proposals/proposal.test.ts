@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
 import { type Schema, safeParse } from "@/domain/core/schema";
-import { STAGED_AT, sectionEditBatch, sectionEditProposal } from "../../../tests/support/proposals";
+import {
+  STAGED_AT,
+  sectionEditBatch,
+  sectionEditProposal,
+} from "../../../tests/support/works/proposals";
 import { bookWorkspaceOperationBatchSchema } from "./book-batch";
 import { agentProposalIntentSchema } from "./intent";
 import { agentProposalSchema } from "./proposal";

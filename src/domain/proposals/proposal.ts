@@ -2,12 +2,12 @@ import * as v from "valibot";
 import { agentRuntimeIdentifierSchema, targetLaneSchema } from "@/domain/agent/fields";
 import { agentBaseRevisionSchema } from "@/domain/agent/revisions";
 import { targetBelongsToWorkspace } from "@/domain/agent/targets";
-import { areDistinct } from "@/domain/core/distinct";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTimestampSchema,
 } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { projectMatchesWorkspaceType, workspaceTypeSchema } from "@/domain/core/workspace-records";
@@ -33,7 +33,7 @@ export const AGENT_PROPOSAL_STATUSES = [
 export type AgentProposalStatus = (typeof AGENT_PROPOSAL_STATUSES)[number];
 
 /** An undone proposal stays "applied" and gets a `discardedAt`. */
-export const AGENT_PROPOSAL_TRANSITIONS: Readonly<
+const AGENT_PROPOSAL_TRANSITIONS: Readonly<
   Record<AgentProposalStatus, readonly AgentProposalStatus[]>
 > = {
   pending: ["accepting", "rejected"],

@@ -1,7 +1,11 @@
 import { expect, test } from "vitest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { beginConversationSession } from "@/domain/conversation/sessions";
-import { proposingReply, STAGED_AT, sectionEditProposal } from "../../../tests/support/proposals";
+import {
+  proposingReply,
+  STAGED_AT,
+  sectionEditProposal,
+} from "../../../tests/support/works/proposals";
 import { referenceProposalsInConversation } from "./message-references";
 import type { AgentProposal } from "./proposal";
 import {

@@ -1,12 +1,12 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
 
-export const PROPOSAL_SETTLEMENT_MAX_ITEMS = 40;
-export const PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH = 300;
+const PROPOSAL_SETTLEMENT_MAX_ITEMS = 40;
+const PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH = 300;
 export const PROPOSAL_SETTLEMENTS_HEADING = "【上一轮修改的处理结果】";
 
-export const PROPOSAL_SETTLEMENT_STATUS_TEXT = {
+const PROPOSAL_SETTLEMENT_STATUS_TEXT = {
   saved: "已保存",
   discarded: "已撤销，已恢复修改前内容",
   rejected: "用户已拒绝，未写入",

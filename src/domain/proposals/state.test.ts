@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
-import { sectionEditProposal as proposal, proposingReply } from "../../../tests/support/proposals";
+import {
+  sectionEditProposal as proposal,
+  proposingReply,
+} from "../../../tests/support/works/proposals";
 import {
   agentProposalsForMessage,
   EMPTY_AGENT_PROPOSAL_STATE as EMPTY,

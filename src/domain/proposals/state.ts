@@ -1,5 +1,5 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import {
   type AgentProposal,
   type AgentProposalReservation,
@@ -166,10 +166,7 @@ export function agentProposalsForMessage(
   };
 }
 
-export function proposalMatchesMessage(
-  proposal: AgentProposal,
-  message: ProposingMessage,
-): boolean {
+function proposalMatchesMessage(proposal: AgentProposal, message: ProposingMessage): boolean {
   return (
     message.role === "assistant" &&
     proposal.assistantMessageId === message.id &&
@@ -179,7 +176,7 @@ export function proposalMatchesMessage(
   );
 }
 
-export function agentProposalsForIds(
+function agentProposalsForIds(
   state: AgentProposalState,
   ids: readonly string[],
 ): readonly AgentProposal[] {

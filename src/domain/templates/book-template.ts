@@ -12,8 +12,8 @@ import { bookSelection } from "@/domain/books/selections";
 import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import { defaultBookWritingContext } from "@/domain/books/writing-contexts";
 import type { Conversation } from "@/domain/conversation/conversation";
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { assertWorkspaceStableId } from "@/domain/core/workspace-ids";
 import type { BookType } from "@/domain/core/workspace-records";
 import {
@@ -99,12 +99,12 @@ function firstManifest(bookType: BookType, input: BookTemplateInput): BookProjec
     input.bookDefaults ?? createBookCreationDefaults(),
   );
   const nextId = templateIds(input);
-  const draw: Draw = {
+  const create: Factory = {
     id: nextId,
     document: (documentTitle, path) => newDocument(nextId("doc"), documentTitle, path, now),
   };
-  const characters = firstCharacters(defaults.characterStructure, draw);
-  const plot = firstPlotStages(defaults.plotStages, draw);
+  const characters = firstCharacters(defaults.characterStructure, create);
+  const plot = firstPlotStages(defaults.plotStages, create);
   const { title: draftTitle, sections } = FIRST_DRAFT[bookType];
 
   return parse(bookProjectManifestSchema, {
@@ -124,34 +124,34 @@ function firstManifest(bookType: BookType, input: BookTemplateInput): BookProjec
     draft: {
       id: "draft",
       title: draftTitle,
-      sections: sections.map((section, place) => firstSection(section, place + 1, draw, now)),
+      sections: sections.map((section, place) => firstSection(section, place + 1, create, now)),
       createdAt: now,
       updatedAt: now,
     },
   });
 }
 
-interface Draw {
+interface Factory {
   id(kind: string): string;
   document(title: string, path: string): WorkspaceDocumentReference;
 }
 
 function firstCharacters(
   { format, items }: BookCreationDefaults["characterStructure"],
-  draw: Draw,
+  create: Factory,
 ): {
   readonly structure: BookCharacterStructure;
   readonly documents: readonly WorkspaceDocumentReference[];
 } {
   const path = "stages/character-design.md";
   if (format === "text") {
-    const text = draw.document("人物设计", path);
+    const text = create.document("人物设计", path);
     return { structure: { format, documentId: text.id }, documents: [text] };
   }
-  const overview = draw.document("概览", path);
+  const overview = create.document("概览", path);
   const characters = items.map(({ title }, place) => {
-    const id = draw.id("character");
-    const document = draw.document(title, `stages/characters/${id}.md`);
+    const id = create.id("character");
+    const document = create.document(title, `stages/characters/${id}.md`);
     return { item: { id, title, order: place + 1, documentId: document.id }, document };
   });
   return {
@@ -170,17 +170,17 @@ const BUILTIN_STAGE_FILES: ReadonlyMap<string, string> = new Map(
 
 function firstPlotStages(
   defaults: BookCreationDefaults["plotStages"],
-  draw: Draw,
+  create: Factory,
 ): {
   readonly stages: readonly BookPlotStage[];
   readonly documents: readonly WorkspaceDocumentReference[];
 } {
   const planned = defaults.map(({ key, title, description, enabled }) => {
-    const file = BUILTIN_STAGE_FILES.get(key) ?? `${draw.id("stage")}.md`;
-    return { title, description, enabled, document: draw.document(title, `stages/${file}`) };
+    const file = BUILTIN_STAGE_FILES.get(key) ?? `${create.id("stage")}.md`;
+    return { title, description, enabled, document: create.document(title, `stages/${file}`) };
   });
   const stages = planned.map(({ title, description, enabled, document }, place) => ({
-    id: draw.id("stage"),
+    id: create.id("stage"),
     title,
     description,
     enabled,
@@ -211,13 +211,13 @@ const FIRST_DRAFT: Readonly<
 function firstSection(
   { title, file }: FirstSection,
   order: number,
-  draw: Draw,
+  create: Factory,
   now: string,
 ): BookDraftSection {
-  const body = draw.document(title, `stages/draft/${file}.body.md`);
-  const characterState = draw.document(`${title} · 人物状态`, `stages/draft/${file}.state.md`);
+  const body = create.document(title, `stages/draft/${file}.body.md`);
+  const characterState = create.document(`${title} · 人物状态`, `stages/draft/${file}.state.md`);
   return {
-    id: draw.id("section"),
+    id: create.id("section"),
     title,
     order,
     wordCountRequirement: "",

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
-import { longStorageKey } from "@/domain/novels/long-layout";
+import { longStorageKey } from "@/domain/novels/files/long-layout";
 import { createLongCreationDefaults } from "@/domain/preferences/creation-defaults";
 import { createLongProjectTemplate, type LongTemplateInput } from "./novel-template";
 

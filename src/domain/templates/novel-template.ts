@@ -1,10 +1,9 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { assertWorkspaceStableId } from "@/domain/core/workspace-ids";
 import { PROJECTS_FOLDER } from "@/domain/core/workspace-records";
 import { LONG_AGENTS_MD_PATH } from "@/domain/novels/agents-md";
-import { canonicalChapterFiles } from "@/domain/novels/canonical-chapter-files";
-import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
+import { canonicalChapterFiles } from "@/domain/novels/files/canonical-chapter-files";
 import {
   LONG_BOOK_LINE_FILE_ID,
   LONG_CHARACTER_OVERVIEW_FILE_ID,
@@ -13,13 +12,18 @@ import {
   LONG_WORKSPACE_INDEX_PATH,
   type LongWorkspaceFileReference,
   longStoryPlotBodyFileId,
-} from "@/domain/novels/long-files";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+} from "@/domain/novels/files/long-files";
 import {
   canonicalCharacterFiles,
   longBodyDirectory,
   longReference,
-} from "@/domain/novels/long-layout";
+} from "@/domain/novels/files/long-layout";
+import {
+  worldbuildingContent,
+  worldbuildingOverview,
+} from "@/domain/novels/files/worldbuilding-files";
+import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/ledger/continuity";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
   emptyLongResourceBindings,
   type LongProjectManifest,
@@ -29,7 +33,6 @@ import { DEFAULT_LONG_WRITING_CONTEXT_V1 } from "@/domain/novels/long-writing-co
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
-import { worldbuildingContent, worldbuildingOverview } from "@/domain/novels/worldbuilding-files";
 import {
   createLongCreationDefaults,
   type LongCreationDefaults,

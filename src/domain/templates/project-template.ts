@@ -1,5 +1,5 @@
 import { createEmptyConversation } from "@/domain/conversation/conversation";
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import {
   assertWorkspaceStableId,

@@ -1,4 +1,4 @@
-export const WEB_SEARCH_FAILURE_KINDS = [
+const WEB_SEARCH_FAILURE_KINDS = [
   "auth",
   "balance",
   "rate_limit",

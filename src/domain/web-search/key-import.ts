@@ -1,4 +1,4 @@
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { WebSearchKeyImportRule } from "./providers";
 import { hostOf } from "./urls";

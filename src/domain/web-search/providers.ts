@@ -27,9 +27,7 @@ export interface WebSearchKeyImportRule {
 
 export const DEEPSEEK_API_HOST = "api.deepseek.com";
 
-export const WEB_SEARCH_PROVIDERS: Readonly<
-  Record<WebSearchProviderId, WebSearchProviderDescriptor>
-> = {
+const WEB_SEARCH_PROVIDERS: Readonly<Record<WebSearchProviderId, WebSearchProviderDescriptor>> = {
   deepseek: {
     id: "deepseek",
     defaultBaseUrl: `https://${DEEPSEEK_API_HOST}`,

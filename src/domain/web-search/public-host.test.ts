@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { NON_PUBLIC_URLS, PUBLIC_URLS } from "../../../tests/support/web-hosts";
+import { NON_PUBLIC_URLS, PUBLIC_URLS } from "../../../tests/support/servers/web-hosts";
 import { checkWebFetchUrl, isNonPublicHost } from "./public-host";
 
 const check = (url: string) => checkWebFetchUrl(url, 8192);

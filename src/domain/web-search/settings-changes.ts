@@ -39,7 +39,7 @@ export function planSettingsUpdate(
   return { next: { ...input, profiles: planned }, keyChanges };
 }
 
-export function withActiveProfile(
+function withActiveProfile(
   providerId: WebSearchProviderId,
   profiles: readonly WebSearchProfile[],
 ): readonly WebSearchProfile[] {

@@ -17,11 +17,11 @@ import {
 export const WEB_SEARCH_SETTINGS_SCHEMA_VERSION = 1;
 export const WEB_SEARCH_PER_RUN_CALL_LIMIT_MIN = 1;
 export const WEB_SEARCH_PER_RUN_CALL_LIMIT_MAX = 100;
-export const WEB_SEARCH_DEFAULT_PER_RUN_CALL_LIMIT = 20;
+const WEB_SEARCH_DEFAULT_PER_RUN_CALL_LIMIT = 20;
 export const WEB_SEARCH_API_KEY_MAX_LENGTH = 16_000;
 export const KEY_SOURCE_TEXT_MAX_LENGTH = 120;
 
-export const WebSearchKeySourceSchema = v.variant("kind", [
+const WebSearchKeySourceSchema = v.variant("kind", [
   v.strictObject({ kind: v.literal("manual") }),
   v.strictObject({
     kind: v.literal("model"),
@@ -34,13 +34,13 @@ export type WebSearchKeySource = RecordOf<typeof WebSearchKeySourceSchema>;
 
 const profileFields = { providerId: WebSearchProviderIdSchema, maxResults: wholeNumberSchema(1) };
 
-export const WebSearchProfileSchema = v.strictObject({
+const WebSearchProfileSchema = v.strictObject({
   ...profileFields,
   keySource: v.exactOptional(WebSearchKeySourceSchema),
 });
 export type WebSearchProfile = RecordOf<typeof WebSearchProfileSchema>;
 
-export const WebSearchProfileInputSchema = v.strictObject({
+const WebSearchProfileInputSchema = v.strictObject({
   ...profileFields,
   /** Empty or absent keeps the saved key. */
   apiKey: v.exactOptional(trimmedTextSchema(0, WEB_SEARCH_API_KEY_MAX_LENGTH)),
@@ -48,7 +48,7 @@ export const WebSearchProfileInputSchema = v.strictObject({
 });
 export type WebSearchProfileInput = RecordOf<typeof WebSearchProfileInputSchema>;
 
-export const WebSearchSettingsSchema = settingsSchema(WebSearchProfileSchema);
+const WebSearchSettingsSchema = settingsSchema(WebSearchProfileSchema);
 export type WebSearchSettings = RecordOf<typeof WebSearchSettingsSchema>;
 
 export const WebSearchSettingsInputSchema = settingsSchema(WebSearchProfileInputSchema);

@@ -1,11 +1,11 @@
 // What a web tool tells the app of its result, and the summary of it that the reply stores.
 import * as v from "valibot";
-import { WEB_FETCH_TOOL_NAME, WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tool-names";
+import { WEB_FETCH_TOOL_NAME, WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tools/names";
 import type { RecordOf } from "@/domain/core/schema";
 import { clipText, pageHeading, WEB_SEARCH_TITLE_MAX } from "./result-texts";
 
 /** In UTF-16 units. */
-export const WEB_TOOL_SUMMARY_MAX = 4000;
+const WEB_TOOL_SUMMARY_MAX = 4000;
 
 const finite = v.pipe(v.number(), v.finite());
 const call = { providerId: v.string(), cached: v.boolean(), callIndex: finite, callLimit: finite };
@@ -49,16 +49,16 @@ export function webToolEventSummary(
   return undefined;
 }
 
-export function isWebSearchToolDetails(value: unknown): value is WebSearchToolDetails {
+function isWebSearchToolDetails(value: unknown): value is WebSearchToolDetails {
   return v.is(searchDetailsSchema, value);
 }
 
-export function isWebFetchToolDetails(value: unknown): value is WebFetchToolDetails {
+function isWebFetchToolDetails(value: unknown): value is WebFetchToolDetails {
   return v.is(fetchDetailsSchema, value);
 }
 
 /** Holds whole sources only: half a URL would be a link to somewhere else. */
-export function renderWebSearchSummary({ query, results }: WebSearchToolDetails): string {
+function renderWebSearchSummary({ query, results }: WebSearchToolDetails): string {
   let summary = `联网搜索：${clipText(query, WEB_SEARCH_TITLE_MAX)}\n共 ${results.length} 条结果。`;
   for (const [at, { title, url }] of results.entries()) {
     if (/\s/.test(url)) continue;
@@ -69,7 +69,7 @@ export function renderWebSearchSummary({ query, results }: WebSearchToolDetails)
   return summary;
 }
 
-export function renderWebFetchSummary(details: WebFetchToolDetails): string {
+function renderWebFetchSummary(details: WebFetchToolDetails): string {
   const heading = pageHeading(details);
   const summary = `${heading}\n来源：${details.url}`;
   return /\s/.test(details.url) || summary.length > WEB_TOOL_SUMMARY_MAX ? heading : summary;

@@ -1,16 +1,16 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import {
   wholeNumberSchema,
   workspaceTimestampSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
-import { inOrder } from "@/domain/core/in-order";
+import { areDistinct } from "@/domain/core/lists/distinct";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { LongCharacterTypeIdSchema } from "@/domain/novels/characters";
-import { LongChapterBodyStatusSchema } from "@/domain/novels/long-files";
+import { LongChapterBodyStatusSchema } from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 
 const countSchema = wholeNumberSchema(0);

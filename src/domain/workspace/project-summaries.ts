@@ -20,7 +20,7 @@ import {
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
 import { chapterFilesOf } from "@/domain/novels/chapters";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import {
@@ -43,7 +43,7 @@ const summaryFields = {
 /** What the lists of works show without opening the work. */
 export const workspaceProjectSummarySchema = v.pipe(
   v.strictObject(summaryFields),
-  standsInItsPlace("Unexpected project path."),
+  idAndPathRules("Unexpected project path."),
 );
 export type WorkspaceProjectSummary = RecordOf<typeof workspaceProjectSummarySchema>;
 
@@ -54,7 +54,7 @@ export const catalogProjectSummarySchema = v.pipe(
     workspaceType: v.picklist(["short", "script"]),
     draftSectionCount: countSchema,
   }),
-  standsInItsPlace("Unexpected catalog project path."),
+  idAndPathRules("Unexpected catalog project path."),
 );
 export type CatalogProjectSummary = RecordOf<typeof catalogProjectSummarySchema>;
 
@@ -70,7 +70,7 @@ export const longProjectSummarySchema = memoizedSchema(
     rules(({ id, navigation }, report) => {
       if (navigation.bookId !== id) report(["navigation", "bookId"], "Book id mismatch.");
     }),
-    standsInItsPlace("Unexpected long project path."),
+    idAndPathRules("Unexpected long project path."),
   ),
 );
 export type LongProjectSummary = RecordOf<typeof longProjectSummarySchema>;
@@ -120,7 +120,7 @@ const summarizeLongWorkspace = memoizeWeakly((index: LongWorkspaceIndex) => ({
  * A chapter's files are all Markdown and a commit has none, so they are counted without listing
  * them.
  */
-export function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
+function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
   const ledger = { ...index.ledger, commits: [] };
   const others = collectLongWorkspaceFileReferences({ ...index, chapters: [], ledger });
   return others.length + countChapterFiles(index.chapters).count;
@@ -138,7 +138,7 @@ export function toWorkspaceProjectSummary(
 }
 
 /** A work's id prefix gives its type, and its folder is named after the id. */
-function standsInItsPlace<
+function idAndPathRules<
   T extends {
     readonly id: string;
     readonly workspaceType: WorkspaceType;

@@ -1,6 +1,6 @@
 /** Something that was wrong, or was repaired, when the workspace was opened. */
 export interface RecoveryWarning {
-  /** A registry that follows its works' files is routine; the author is shown only the rest. */
+  /** "registry-sync" is routine and not shown to the author. */
   readonly kind: "registry-sync" | "recovery";
   readonly message: string;
 }

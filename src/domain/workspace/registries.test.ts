@@ -1,9 +1,9 @@
 import { describe, expect, it } from "vitest";
 import { parse } from "@/domain/core/schema";
 import { issuesOf } from "../../../tests/support/issues";
-import { smallBook } from "../../../tests/support/small-book";
-import { smallNovel, WRITTEN_AT } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
+import { smallBook } from "../../../tests/support/works/small-book";
+import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 import {
   createLongBookNavigationSummary,
   longBookNavigationSummarySchema,

@@ -3,8 +3,8 @@ import {
   catalogProjectRegistrationSchema,
   validateCatalogRegistrations,
 } from "@/domain/catalog/registrations";
-import { areDistinct } from "@/domain/core/distinct";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { catalogProjectSummarySchema, longProjectSummarySchema } from "./project-summaries";
@@ -46,7 +46,7 @@ export const catalogRegistrySchema = memoizedSchema(
 export type CatalogRegistry = RecordOf<typeof catalogRegistrySchema>;
 
 /** Registries from before there were libraries hold none. */
-export function migrateCatalogRegistryLibraries(stored: unknown): unknown {
+function migrateCatalogRegistryLibraries(stored: unknown): unknown {
   if (!v.is(v.looseObject({ schemaVersion: v.literal(1) }), stored)) return stored;
   const { libraryRevision, libraryProjects } = stored;
   return {

@@ -2,9 +2,9 @@ import { describe, expect, it } from "vitest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { parse } from "@/domain/core/schema";
 import { issuesOf } from "../../../tests/support/issues";
-import { smallBook } from "../../../tests/support/small-book";
-import { smallNovel, WRITTEN_AT } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
+import { smallBook } from "../../../tests/support/works/small-book";
+import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 import { workspaceAppendIntentSchema } from "./append-intent";
 import {
   createCatalogProjectSummary,

@@ -7,7 +7,7 @@ import {
   type WorkspaceType,
   workspaceDocumentSelectionSchema,
 } from "@/domain/core/workspace-records";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { longStructureViews } from "@/domain/novels/structure-views";
@@ -18,7 +18,7 @@ import { workspaceSessionSchema } from "./session";
 const MAX_PROJECTS = 20_000;
 
 /** An open document with its text. */
-export const workspaceDocumentSnapshotSchema = v.strictObject({
+const workspaceDocumentSnapshotSchema = v.strictObject({
   selection: workspaceDocumentSelectionSchema,
   content: v.string(),
   updatedAt: workspaceTimestampSchema,
@@ -26,7 +26,7 @@ export const workspaceDocumentSnapshotSchema = v.strictObject({
 export type WorkspaceDocumentSnapshot = RecordOf<typeof workspaceDocumentSnapshotSchema>;
 
 /** A short story or script as it was loaded. */
-export const bookWorkspaceProjectSnapshotSchema = v.pipe(
+const bookWorkspaceProjectSnapshotSchema = v.pipe(
   v.strictObject({
     workspaceType: v.picklist(["short", "script"]),
     manifest: bookProjectManifestSchema,
@@ -48,7 +48,7 @@ export const bookWorkspaceProjectSnapshotSchema = v.pipe(
 );
 
 /** A novel as it was loaded. */
-export const longWorkspaceProjectSnapshotSchema = v.pipe(
+const longWorkspaceProjectSnapshotSchema = v.pipe(
   v.strictObject({
     workspaceType: v.literal("long"),
     manifest: LongProjectManifestSchema,

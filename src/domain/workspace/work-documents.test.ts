@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
-import { smallNovel } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 import {
   findWorkspaceDocumentSelection,
   firstWorkspaceDocumentSelection,

@@ -22,7 +22,7 @@ export function firstWorkspaceDocumentSelection(
   return nearestNode(workOf(trees, projectId), isWritable)?.document ?? null;
 }
 
-/** What no tree holds can't be written either. */
+/** A document that is in no tree counts as read-only. */
 export function workspaceDocumentIsReadOnly(
   trees: Trees,
   projectId: string,

@@ -2,13 +2,12 @@ import {
   type PromptAttachment,
   TEXT_ATTACHMENT_MAX_BYTES,
   textAttachment,
-} from "@/domain/conversation/attachments";
+} from "@/domain/conversation/attachments/attachments";
 import { QuillmereError } from "@/domain/core/app-error";
 import { utf8Decode } from "@/domain/core/sha256";
 import type { PdfExtractor, PickedFile } from "@/platform/platform";
 import { readDocumentBytes } from "./document-bytes";
-import { extractDocxText } from "./docx/text";
-import { extractPdfText } from "./pdf/text";
+import { DOCUMENT_EXTENSION, documentText } from "./document-text";
 
 /** Turns a picked document into a text attachment, or throws the reason for the author. */
 export async function readDocumentAttachment(
@@ -17,7 +16,7 @@ export async function readDocumentAttachment(
   pdfExtractor: PdfExtractor,
 ): Promise<PromptAttachment> {
   const { name } = file;
-  if (!/\.(txt|md|markdown|docx|pdf)$/i.test(name)) {
+  if (!DOCUMENT_EXTENSION.test(name)) {
     throw new QuillmereError(
       "configuration",
       "请选择 TXT、Markdown、DOCX 或文本型 PDF；图片请使用“选择图片”。",
@@ -29,7 +28,8 @@ export async function readDocumentAttachment(
     if (size > TEXT_ATTACHMENT_MAX_BYTES) {
       throw new QuillmereError("configuration", "文件超过 5 MB，请拆分后添加。");
     }
-    return textAttachment({ id, name, size, text: await documentText(name, bytes, pdfExtractor) });
+    const text = await documentText(name, bytes, pdfExtractor, utf8Decode);
+    return textAttachment({ id, name, size, text });
   } catch (cause) {
     if (cause instanceof QuillmereError) throw cause;
     throw new QuillmereError(
@@ -47,10 +47,4 @@ export async function readPickedText(file: PickedFile): Promise<{ text: string; 
   }
   const bytes = await file.bytes();
   return { text: utf8Decode(bytes), size: bytes.length };
-}
-
-async function documentText(name: string, bytes: Uint8Array, pdfExtractor: PdfExtractor) {
-  if (/\.docx$/i.test(name)) return extractDocxText(bytes);
-  if (/\.pdf$/i.test(name)) return extractPdfText(pdfExtractor, bytes);
-  return utf8Decode(bytes);
 }

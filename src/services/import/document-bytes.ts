@@ -1,4 +1,4 @@
-import { TEXT_ATTACHMENT_MAX_BYTES } from "@/domain/conversation/attachments";
+import { TEXT_ATTACHMENT_MAX_BYTES } from "@/domain/conversation/attachments/attachments";
 import { QuillmereError } from "@/domain/core/app-error";
 
 export interface DocumentFile {

@@ -2,7 +2,7 @@ import {
   IMAGE_ATTACHMENT_MAX_BYTES,
   type ImageAttachment,
   promptAttachmentSchema,
-} from "@/domain/conversation/attachments";
+} from "@/domain/conversation/attachments/attachments";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { toHex } from "@/domain/core/sha256";

@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import { describe, expect, test } from "vitest";
-import type { ImageAttachment } from "@/domain/conversation/attachments";
+import type { ImageAttachment } from "@/domain/conversation/attachments/attachments";
 import { memoryFile, memoryImage } from "@/platform/memory/pickers";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { BinaryFiles, PickedFile, PickedImage } from "@/platform/platform";
-import { docxOf, paragraph, pdfOf } from "../../../tests/support/documents";
-import { expectSampleOutcome, sampleDocuments } from "../../../tests/support/sample-documents";
+import { docxOf, paragraph, pdfOf } from "../../../tests/support/documents/builders";
+import { expectSampleOutcome, sampleDocuments } from "../../../tests/support/documents/samples";
 import { describeWithSamples } from "../../../tests/support/samples";
 import { readPickedText } from "./document-attachment";
 import { ATTACHMENT_IMAGE_DIRECTORY } from "./image-files";

@@ -6,9 +6,9 @@ import {
   NAME_MAX_LENGTH,
   type PromptAttachment,
   validatePromptAttachments,
-} from "@/domain/conversation/attachments";
+} from "@/domain/conversation/attachments/attachments";
 import { QuillmereError } from "@/domain/core/app-error";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import type { PickedImage, Platform } from "@/platform/platform";
 import { readDocumentAttachment } from "./document-attachment";
 import { AttachmentImageFiles, type ImageDevice } from "./image-files";

@@ -8,6 +8,7 @@ import {
   prepareModelBatch,
 } from "@/domain/models/settings-changes";
 import type { SecureKeyStore } from "@/storage/models/key-store";
+import { changeKeysAndSave, type KeyChange } from "./key-changes";
 import { type ModelSettingsRepository, replaceModelSettings } from "./settings-repository";
 
 export interface ModelSaveResult {
@@ -15,12 +16,6 @@ export interface ModelSaveResult {
   readonly credentialConfigured: boolean;
   /** Of a batch: whether each changed configuration has a key. */
   readonly credentials?: Readonly<Record<string, boolean>>;
-}
-
-/** A configuration's key before the batch; "" for none. */
-interface PreviousKey {
-  readonly id: string;
-  readonly key: string;
 }
 
 /** Saves several models of one service. They all end with the same key, or all without one. */
@@ -36,28 +31,20 @@ export async function saveModelBatch(
   const edited = findModelConfig(settings, template.id);
   const keepsService = edited !== undefined && sameModelService(edited, template);
   const sharedKey = apiKey.trim() || (keepsService ? await readKey(keys, template.id) : "");
-  const previous: PreviousKey[] = [];
-  for (const { id } of changed) previous.push({ id, key: await readKey(keys, id) });
+  const changes: KeyChange[] = [];
+  for (const { id } of changed) {
+    changes.push({ id, previous: await readKey(keys, id), next: sharedKey });
+  }
   if (sharedKey === "" && modelRequiresApiKey(template.provider)) {
     throw new QuillmereError("configuration", "请为当前服务填写 API Key。");
   }
 
-  const touched: PreviousKey[] = [];
-  try {
-    for (const entry of previous) {
-      touched.push(entry); // first, since a write that fails may still have changed the entry
-      await keys.setApiKey(entry.id, sharedKey);
-    }
-    await replaceModelSettings(repository, settings, modelSettings);
-  } catch (cause) {
-    throw new QuillmereError(
-      "storage",
-      (await restoreKeys(keys, touched))
-        ? "批量模型配置保存失败，已保留原有配置。"
-        : "模型密钥恢复失败，请重新添加密钥后重试。",
-      { cause },
-    );
-  }
+  await changeKeysAndSave(
+    keys,
+    changes,
+    () => replaceModelSettings(repository, settings, modelSettings),
+    "批量模型配置保存失败，已保留原有配置。",
+  );
   const credentialConfigured = sharedKey !== "";
   const credentials = Object.fromEntries(changed.map(({ id }) => [id, credentialConfigured]));
   return { modelSettings, credentialConfigured, credentials };
@@ -69,18 +56,4 @@ async function readKey(keys: SecureKeyStore, configId: string): Promise<string> 
   } catch (cause) {
     throw new QuillmereError("storage", "无法读取模型密钥，请重试。", { cause });
   }
-}
-
-/** Restores as many as it can, last first, and tells whether those were all. */
-async function restoreKeys(
-  keys: SecureKeyStore,
-  touched: readonly PreviousKey[],
-): Promise<boolean> {
-  let allRestored = true;
-  for (const { id, key } of touched.toReversed()) {
-    await keys.setApiKey(id, key).catch(() => {
-      allRestored = false;
-    });
-  }
-  return allRestored;
 }

@@ -4,7 +4,7 @@ import { LLMock } from "@copilotkit/aimock";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { HttpFetch } from "@/platform/platform";
 import { webRandom } from "@/platform/web-random";
-import { standInServer } from "../../../tests/support/stand-in-server";
+import { standInServer } from "../../../tests/support/servers/stand-in";
 import { KilnRemoteModelCatalog } from "./remote-catalog";
 import { type ModelListRequest, resolveRemoteModelsUrl } from "./remote-request";
 

@@ -19,8 +19,8 @@ import {
 } from "./remote-request";
 
 /** Both hold for a whole listing, over all its pages. */
-export const REMOTE_MODEL_LIST_TIMEOUT_MS = 15_000;
-export const REMOTE_MODEL_LIST_MAX_RESPONSE_BYTES = 2 * 1024 * 1024;
+const REMOTE_MODEL_LIST_TIMEOUT_MS = 15_000;
+const REMOTE_MODEL_LIST_MAX_RESPONSE_BYTES = 2 * 1024 * 1024;
 const MAX_PAGES = 20;
 const MAX_CURSOR_LENGTH = 2000;
 

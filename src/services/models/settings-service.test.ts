@@ -3,7 +3,7 @@ import { providerPreset } from "@/domain/models/providers";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { SecretStore } from "@/platform/platform";
 import { SecureKeyStore } from "@/storage/models/key-store";
-import { batchOf, modelConfig, settingsWith } from "../../../tests/support/models";
+import { batchOf, modelConfig, settingsWith } from "../../../tests/support/models/configs";
 import { ModelSettingsService } from "./settings-service";
 
 const FREE = modelConfig("quillmere-free-1", {

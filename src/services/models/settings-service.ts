@@ -12,6 +12,7 @@ import {
   findModelConfig,
   type ModelBatchEntry,
   normalizeModelConfig,
+  removedModelIds,
   withModelConfig,
   withoutModelConfig,
 } from "@/domain/models/settings-changes";
@@ -53,10 +54,16 @@ export class ModelSettingsService {
       throw new QuillmereError("configuration", "请在对应的免费模型或官方小站页面管理这个模型。");
     }
     assertHasAddress(model);
-    if (!batch) return this.saveOne(settings, model, apiKey.trim());
     const { repository, keys } = this.options;
     const template = { ...model, label: config.label.trim() };
-    return saveModelBatch(repository, keys, settings, template, batch, apiKey);
+    const saved = batch
+      ? await saveModelBatch(repository, keys, settings, template, batch, apiKey)
+      : await this.saveOne(settings, model, apiKey.trim());
+    // Retired models have made room. The save stands even if one of their unused keys stays behind.
+    for (const id of removedModelIds(settings, saved.modelSettings)) {
+      await keys.deleteApiKey(id).catch(() => {});
+    }
+    return saved;
   }
 
   async setDefault(settings: ModelSettings, defaultModelId: string): Promise<ModelSettings> {

@@ -4,7 +4,7 @@ import { LEGACY_MODEL_CONFIG_ID } from "@/domain/models/settings-migration";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { SecureKeyStore } from "@/storage/models/key-store";
-import { modelConfig } from "../../../tests/support/models";
+import { modelConfig } from "../../../tests/support/models/configs";
 import { loadStartupCredentials } from "./startup-credentials";
 
 const OLD_ENTRY = "quillmere.openai-compatible.api-key.v1";

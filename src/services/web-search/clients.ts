@@ -2,7 +2,7 @@ import { type WebSearchProviderId, webSearchProvider } from "@/domain/web-search
 import type { WebSearchClient } from "./client";
 import { deepSeekWebSearchClient } from "./deepseek";
 
-export const WEB_SEARCH_CLIENTS: Readonly<Record<WebSearchProviderId, WebSearchClient>> = {
+const WEB_SEARCH_CLIENTS: Readonly<Record<WebSearchProviderId, WebSearchClient>> = {
   deepseek: deepSeekWebSearchClient,
 };
 

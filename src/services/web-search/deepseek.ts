@@ -1,6 +1,6 @@
-import { codePointCount } from "@/domain/core/code-points";
-import { textStart } from "@/domain/core/cut-text";
 import { isRecord } from "@/domain/core/is-record";
+import { codePointCount } from "@/domain/core/text/code-points";
+import { textStart } from "@/domain/core/text/cut-text";
 import { WebSearchProviderError } from "@/domain/web-search/failures";
 import { webSearchProvider } from "@/domain/web-search/providers";
 import type { WebSearchHit } from "@/domain/web-search/results";
@@ -13,7 +13,7 @@ const MIB = 1024 * 1024;
 const MAX_COUNT = 50;
 const LONE_SURROGATE = /[\ud800-\udfff]/gu;
 
-export const deepSeekWebFetch: WebPageFetcher = {
+const deepSeekWebFetch: WebPageFetcher = {
   maxQps: 5,
   async page({ url }, context) {
     if (url.length > fetchUrlMaxChars) throw new WebSearchProviderError("bad_request");

@@ -51,7 +51,7 @@ export async function postJson(
   return reply;
 }
 
-export function failureFor({ status, headers }: HttpResponse, now: number): WebSearchProviderError {
+function failureFor({ status, headers }: HttpResponse, now: number): WebSearchProviderError {
   switch (status) {
     case 401:
       return new WebSearchProviderError("auth");

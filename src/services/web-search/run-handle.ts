@@ -11,8 +11,6 @@ import {
 } from "./session";
 
 export interface RunWebSearchOptions {
-  /** The session of a parent run, which decides whether to hand it down, and closes it. */
-  readonly shared?: WebSearchSession | undefined;
   resolver(): Promise<WebSearchRuntime | undefined>;
   /** The run's own switch. A member of its team may search without it. */
   readonly mainEnabled: boolean;
@@ -21,10 +19,9 @@ export interface RunWebSearchOptions {
 
 /** Never fails: without usable settings the run goes without web tools. */
 export async function openRunWebSearch(
-  { shared, resolver, mainEnabled, members }: RunWebSearchOptions,
+  { resolver, mainEnabled, members }: RunWebSearchOptions,
   environment: WebSearchEnvironment,
 ): Promise<RunWebSearchHandle> {
-  if (shared) return handleOf(shared, shared);
   const isWanted = mainEnabled || subagentsNeedWebSearch(members);
   const runtime = isWanted ? await resolver().catch(() => undefined) : undefined;
   if (!runtime) return handleOf(undefined, undefined);

@@ -7,7 +7,7 @@ import {
   startWebSearchServer,
   type WebSearchServer,
 } from "../../../preview/web-search-server";
-import { NON_PUBLIC_URLS } from "../../../tests/support/web-hosts";
+import { NON_PUBLIC_URLS } from "../../../tests/support/servers/web-hosts";
 import { WebSearchRateLimiter } from "./rate-limiter";
 import { openRunWebSearch } from "./run-handle";
 import { createWebSearchSession, type WebSearchEnvironment } from "./session";
@@ -220,7 +220,7 @@ test("requests on one key are spaced, and other keys do not wait", async () => {
 });
 
 test("a run has a session only when someone may search, and closing it ends its calls", async () => {
-  const { runtime, environment, session: shared } = start();
+  const { runtime, environment } = start();
   const members = [{ enabled: true, webSearchMode: "on" } as SubagentDefinition];
   const open = (options: object) =>
     openRunWebSearch(
@@ -231,7 +231,6 @@ test("a run has a session only when someone may search, and closing it ends its 
   expect(
     (await open({ mainEnabled: true, resolver: () => Promise.reject() })).session,
   ).toBeUndefined();
-  expect((await open({ shared })).mainSession).toBe(shared);
 
   const handle = await open({ members });
   expect(handle.withWebSearchTool([])).toEqual([]);

@@ -4,8 +4,8 @@ import { composeWebSearch } from "@/application/compose-web-search";
 import type { WebSearchProfileInput } from "@/domain/web-search/settings";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { SecureKeyStore } from "@/storage/models/key-store";
-import { modelConfig } from "../../../tests/support/models";
-import { appStorageOn } from "../../../tests/support/workspace";
+import { modelConfig } from "../../../tests/support/models/configs";
+import { appStorageOn } from "../../../tests/support/storage/workspace";
 import type { WebSearchSettingsService } from "./settings-service";
 
 type Change = (service: WebSearchSettingsService) => Promise<unknown>;

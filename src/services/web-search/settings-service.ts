@@ -1,7 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { truncateUnicode } from "@/domain/core/code-points";
-import { textStart } from "@/domain/core/cut-text";
 import { safeParse } from "@/domain/core/schema";
+import { truncateUnicode } from "@/domain/core/text/code-points";
+import { textStart } from "@/domain/core/text/cut-text";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import {
   groupKeyImportCandidates,

@@ -8,7 +8,7 @@ export interface RetryPolicy {
   readonly now?: () => number;
 }
 
-export const DEFAULT_AGENT_TURN_RETRY_DELAYS_MS = [2000, 5000, 10_000, 20_000, 30_000] as const;
+const DEFAULT_AGENT_TURN_RETRY_DELAYS_MS = [2000, 5000, 10_000, 20_000, 30_000] as const;
 
 export function resolveRetryPolicy({
   delaysMs = DEFAULT_AGENT_TURN_RETRY_DELAYS_MS,

@@ -7,7 +7,7 @@ import {
   scriptedAgent,
   testTool,
   transcriptOf,
-} from "../../../../tests/support/agent-loop";
+} from "../../../../tests/support/agent/agent-loop";
 import { isRetryableAssistantError } from "./classification";
 import { jitterAgentTurnRetryDelay } from "./policy";
 import { runAgentWithTurnRetries, type TurnRetryOptions } from "./turn-retries";

@@ -4,7 +4,7 @@ import type { Awaitable } from "@/agent/loop/config";
 import { type AgentEvent, endedReply } from "@/agent/loop/events";
 import type { AgentMessage } from "@/agent/loop/messages";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import {
   defaultFailureClassifier,
   type FailureClassifier,
@@ -79,7 +79,7 @@ export async function runAgentWithTurnRetries(options: TurnRetryOptions): Promis
   }
 }
 
-export function removeFailedAssistantFromTranscript(
+function removeFailedAssistantFromTranscript(
   { state }: Pick<Agent, "state">,
   message: AssistantMessage,
 ): boolean {

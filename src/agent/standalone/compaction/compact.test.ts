@@ -13,8 +13,8 @@ import {
   fauxToolCall,
 } from "@/agent/transport/scripted/replies";
 import { webRandom } from "@/platform/web-random";
-import { callsReply, failureReply } from "../../../../tests/support/agent-loop";
-import { branchOf, scriptedModels, userMessage } from "../../../../tests/support/standalone";
+import { callsReply, failureReply } from "../../../../tests/support/agent/agent-loop";
+import { branchOf, scriptedModels, userMessage } from "../../../../tests/support/agent/standalone";
 import {
   collectEntriesForBranchSummary,
   generateBranchSummary,

@@ -1,6 +1,6 @@
 import type { AssistantMessage, Message, ToolCall } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 
 const MAX_TOOL_RESULT_LENGTH = 2000;
 

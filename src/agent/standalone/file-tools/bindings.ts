@@ -1,6 +1,6 @@
 import type { AgentTool } from "@/agent/loop/tool";
 import type { MobileExecutionEnv } from "@/agent/standalone/environment/execution-env";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import { createEditTool } from "./edit";
 import type { ExecutionTool } from "./execution-tool";
 import { createReadTool } from "./read";

@@ -1,6 +1,7 @@
 // Cuts a tool's output down to what a model may be given.
-import { textEnd, textStart } from "@/domain/core/cut-text";
+
 import { utf8Encode } from "@/domain/core/sha256";
+import { textEnd, textStart } from "@/domain/core/text/cut-text";
 
 export const DEFAULT_MAX_LINES = 2000;
 export const DEFAULT_MAX_BYTES = 50 * 1024;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type AssistantMessage, zeroUsage } from "@/agent/transport/messages/message";
-import { failureReply } from "../../../../tests/support/agent-loop";
+import { failureReply } from "../../../../tests/support/agent/agent-loop";
 import { isContextOverflow } from "./overflow";
 
 const usage = (input: number, output = 0) => ({ ...zeroUsage(), input, output, cacheRead: 10 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
-import { failureReply } from "../../../../tests/support/agent-loop";
+import { failureReply } from "../../../../tests/support/agent/agent-loop";
 import { retryAssistantCall, retryDelayMs } from "./retry";
 
 const policy = { enabled: true, maxRetries: 2, baseDelayMs: 1 };

@@ -1,6 +1,6 @@
 import type { FileInfo, FileSystem } from "@/agent/standalone/environment/file-system";
 import { str } from "@/agent/transport/http/json-values";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import { parseFrontmatter } from "./frontmatter";
 
 /** A reusable prompt from a Markdown file, with placeholders for arguments. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
-import { branchOf, userMessage } from "../../../../tests/support/standalone";
+import { branchOf, userMessage } from "../../../../tests/support/agent/standalone";
 import { buildSessionContext } from "./context";
 
 test("the messages start at the last compaction, the settings at the root", () => {

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { FileError } from "@/agent/standalone/results/errors";
 import { err, getOrThrow } from "@/agent/standalone/results/result";
 import { webRandom } from "@/platform/web-random";
-import { sessionOnFile, userMessage } from "../../../../tests/support/standalone";
+import { sessionOnFile, userMessage } from "../../../../tests/support/agent/standalone";
 import { createMobileJsonlSessionRepo } from "./jsonl-repo";
 import type { Session } from "./session";
 

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { zeroUsage } from "@/agent/transport/messages/message";
 import { webRandom } from "@/platform/web-random";
-import { sessionOnFile, userMessage } from "../../../../tests/support/standalone";
+import { sessionOnFile, userMessage } from "../../../../tests/support/agent/standalone";
 import { assertJsonSerializable } from "./durable-payload";
 import { InMemorySessionRepo } from "./memory-repo";
 import type { BranchQuery } from "./queries";

@@ -1,5 +1,5 @@
 import type { Usage } from "@/agent/transport/messages/message";
-import { seenBefore } from "@/domain/core/distinct";
+import { seenBefore } from "@/domain/core/lists/distinct";
 import {
   type FactMutation,
   labelFact,

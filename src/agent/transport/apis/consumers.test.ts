@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { foldRecords, summaryOf, type WireApiId } from "../../../../tests/support/wire-apis";
+import { foldRecords, summaryOf, type WireApiId } from "../../../../tests/support/agent/wire-apis";
 
 type Case = readonly [name: string, records: readonly unknown[], reply: object];
 

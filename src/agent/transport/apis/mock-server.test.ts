@@ -2,7 +2,12 @@
 import { LLMock } from "@copilotkit/aimock";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Message } from "@/agent/transport/messages/message";
-import { modelOf, summaryOf, WIRE_API_IDS, WIRE_APIS } from "../../../../tests/support/wire-apis";
+import {
+  modelOf,
+  summaryOf,
+  WIRE_API_IDS,
+  WIRE_APIS,
+} from "../../../../tests/support/agent/wire-apis";
 
 const TEXT = "雨夜里，灯未熄。他推开门，屋里没有人。".repeat(5);
 const CALLS = [

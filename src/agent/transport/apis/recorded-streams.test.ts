@@ -1,9 +1,17 @@
 import { expect, test } from "vitest";
 import type { AssistantMessageEvent } from "@/agent/transport/stream/assistant-stream";
-import { seededChoices } from "../../../../tests/support/novel-edits";
-import { type RecordedAnswer, recordedAnswers } from "../../../../tests/support/provider-streams";
+import {
+  type RecordedAnswer,
+  recordedAnswers,
+} from "../../../../tests/support/agent/provider-streams";
+import {
+  eventsOf,
+  fetchOf,
+  streamFrom,
+  summaryOf,
+} from "../../../../tests/support/agent/wire-apis";
 import { describeWithSamples } from "../../../../tests/support/samples";
-import { eventsOf, fetchOf, streamFrom, summaryOf } from "../../../../tests/support/wire-apis";
+import { seededChoices } from "../../../../tests/support/works/novel-edits";
 
 /** We never ask for a tool that the provider runs itself. */
 const WITH_HOSTED_TOOL = "anthropic/server-tool-block-then-tool-call.sse";

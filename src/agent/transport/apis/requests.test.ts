@@ -4,8 +4,7 @@ import { expect, test } from "vitest";
 import type { AssistantMessage, Message } from "@/agent/transport/messages/message";
 import { type Model, pendingReply } from "@/agent/transport/messages/model";
 import type { HttpFetch } from "@/platform/platform";
-import { recordedAnswers } from "../../../../tests/support/provider-streams";
-import { describeWithSamples, samplePath } from "../../../../tests/support/samples";
+import { recordedAnswers } from "../../../../tests/support/agent/provider-streams";
 import {
   fetchOf,
   HELLO,
@@ -13,7 +12,8 @@ import {
   streamFrom,
   WIRE_APIS,
   type WireApiId,
-} from "../../../../tests/support/wire-apis";
+} from "../../../../tests/support/agent/wire-apis";
+import { describeWithSamples, samplePath } from "../../../../tests/support/samples";
 
 const IMAGE = { type: "image", data: "AA==", mimeType: "image/png" } as const;
 const DATA_URL = "data:image/png;base64,AA==";

@@ -5,8 +5,14 @@ import type { Message } from "@/agent/transport/messages/message";
 import type { Model } from "@/agent/transport/messages/model";
 import type { StreamOptions } from "@/agent/transport/stream/model-api";
 import type { HttpFetch, HttpResponse } from "@/platform/platform";
-import { startModelServer } from "../../../../tests/support/model-server";
-import { eventsOf, fetchOf, HELLO, modelOf, sseText } from "../../../../tests/support/wire-apis";
+import {
+  eventsOf,
+  fetchOf,
+  HELLO,
+  modelOf,
+  sseText,
+} from "../../../../tests/support/agent/wire-apis";
+import { startModelServer } from "../../../../tests/support/models/server";
 
 const chunk = (content: string, finish_reason?: string) => ({
   choices: [{ delta: { content }, finish_reason }],

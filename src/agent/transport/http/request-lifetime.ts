@@ -3,7 +3,7 @@ import { failIfAborted, onAbort, waitForMobileAbort } from "./abort";
 import { failureTexts } from "./failure-texts";
 
 export const MOBILE_FIRST_CONTENT_TIMEOUT_MS = 300_000;
-export const MOBILE_IDLE_TIMEOUT_MS = 300_000;
+const MOBILE_IDLE_TIMEOUT_MS = 300_000;
 
 /** 0 turns a deadline off. */
 export interface RequestTimeouts {

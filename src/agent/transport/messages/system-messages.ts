@@ -85,10 +85,6 @@ export function renderSystemMessageUpdate(message: SystemMessage): string {
   return paragraphs([contentText(message.content), ...updates]);
 }
 
-export function resolveTranscript(context: TranscriptContext, keep?: boolean): TranscriptContext {
-  return keep ? context : collapseSystemMessages(context);
-}
-
 export function collapseSystemMessages({ messages }: TranscriptContext): TranscriptContext {
   const current = getCurrentSystemMessage(messages);
   const conversation = withoutSystemMessages(messages);
@@ -97,15 +93,6 @@ export function collapseSystemMessages({ messages }: TranscriptContext): Transcr
 
 export function withoutSystemMessages(messages: readonly Message[]): ConversationMessage[] {
   return messages.filter((message) => message.role !== "system");
-}
-
-export function getInitialSystemMessage(messages: readonly Message[]): SystemMessage | undefined {
-  const [first] = messages;
-  return first?.role === "system" ? first : undefined;
-}
-
-export function withoutInitialSystemMessage(messages: readonly Message[]): readonly Message[] {
-  return getInitialSystemMessage(messages) ? messages.slice(1) : messages;
 }
 
 /** The text blocks of a content; other blocks add nothing. */

@@ -35,7 +35,7 @@ function missingFrom(known: readonly ToolDeclaration[], tools: readonly ToolDecl
 }
 
 /** Compares JSON texts, as a provider's prompt cache does: the order of keys matters. */
-export function declarationsEqual(a: ToolDeclaration, b: ToolDeclaration): boolean {
+function declarationsEqual(a: ToolDeclaration, b: ToolDeclaration): boolean {
   return JSON.stringify(declaredFields(a)) === JSON.stringify(declaredFields(b));
 }
 
@@ -64,7 +64,7 @@ export function hasToolRedefinitions(messages: readonly Message[]): boolean {
   return missingFrom(added, added).length > 0;
 }
 
-export function hasNonAdditiveToolChanges(messages: readonly Message[]): boolean {
+function hasNonAdditiveToolChanges(messages: readonly Message[]): boolean {
   if (systemMessages(messages).some(({ toolsRemoved }) => toolsRemoved?.length)) return true;
   const added = additions(messages);
   return byName(added).size < added.length;

@@ -52,7 +52,7 @@ export function anthropicThinkingParameters(body: Payload, request: AnthropicReq
 }
 
 /** Whether the model can be asked for a readable summary of its thinking. */
-export function hasAnthropicThinkingSummary({
+function hasAnthropicThinkingSummary({
   api,
   modelId,
 }: Pick<CustomModelConfig, "api" | "modelId">): boolean {

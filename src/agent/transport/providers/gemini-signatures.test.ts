@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
-import { runtimeOver } from "../../../../tests/support/model-runtime";
-import { modelConfig } from "../../../../tests/support/models";
-import { fetchOf, HELLO, sseText } from "../../../../tests/support/wire-apis";
+import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
+import { fetchOf, HELLO, sseText } from "../../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../../tests/support/models/configs";
 
 const GEMINI = modelConfig("m", { provider: "custom", modelId: "gemini-3-pro" });
 

@@ -61,7 +61,7 @@ interface SignedCall {
 }
 
 /** The signatures of one reply. A call's id and its signature may come in different chunks. */
-export class GeminiOpenAISignatures {
+class GeminiOpenAISignatures {
   private readonly indexed = new Map<number, SignedCall>();
   private readonly byId = new Map<string, string>();
 

@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { resolveModelCapabilities } from "@/domain/models/capabilities";
 import { providerPreset } from "@/domain/models/providers";
 import type { CustomModelConfig } from "@/domain/models/settings";
-import { modelConfig } from "../../../../tests/support/models";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import { completionsCatalogParameters } from "./completions-catalog";
 import { PORTABLE_TOOL_CALL_RULES } from "./portable-tools";
 import { mobileRequestOptions } from "./request-options";

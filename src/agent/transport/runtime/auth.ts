@@ -52,16 +52,6 @@ export function createMobileAuthContext(): AuthContext {
   return { env: async () => undefined, fileExists: async () => false };
 }
 
-export function defaultProviderAuthContext(): AuthContext {
-  return {
-    ...createMobileAuthContext(),
-    async env(name) {
-      const value = process.env[name];
-      return value?.trim() ? value : undefined;
-    },
-  };
-}
-
 export function storedCredentialApiKeyAuth(name = "API key"): ApiKeyAuth {
   return {
     name,

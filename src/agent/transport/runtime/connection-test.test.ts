@@ -5,9 +5,9 @@ import type { CustomModelConfig } from "@/domain/models/settings";
 import type { ModelUsageRecord } from "@/domain/models/usage-records";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { HttpFetch } from "@/platform/platform";
-import { type ScriptedReply, startModelServer } from "../../../../tests/support/model-server";
-import { modelConfig } from "../../../../tests/support/models";
-import { fetchOf, sseText } from "../../../../tests/support/wire-apis";
+import { fetchOf, sseText } from "../../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../../tests/support/models/configs";
+import { type ScriptedReply, startModelServer } from "../../../../tests/support/models/server";
 import { connectionTestOptions, testMobileModelConnection } from "./connection-test";
 
 const KEY = "sk-very-secret";

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { failureTexts } from "@/agent/transport/http/failure-texts";
 import type { WireApi } from "@/domain/models/settings";
-import { runtimeOver } from "../../../../tests/support/model-runtime";
-import { modelConfig } from "../../../../tests/support/models";
-import { recordedAnswers } from "../../../../tests/support/provider-streams";
+import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
+import { recordedAnswers } from "../../../../tests/support/agent/provider-streams";
+import { fetchOf, HELLO, sseText } from "../../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import { describeWithSamples } from "../../../../tests/support/samples";
-import { fetchOf, HELLO, sseText } from "../../../../tests/support/wire-apis";
 import { safeAgentMessageError } from "./error-mapping";
 
 const WRONG_KEY = "认证失败，请检查该模型的 API Key。";

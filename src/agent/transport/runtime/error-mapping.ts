@@ -74,7 +74,7 @@ export function safeAgentMessageError(failure: unknown, model?: Endpoint): AppEr
   return safeKilnError(isReply ? failure.errorMessage : failure, model);
 }
 
-export function safeKilnError(failure: unknown, model?: Endpoint): AppError {
+function safeKilnError(failure: unknown, model?: Endpoint): AppError {
   const thrown = failure instanceof Error ? failure.message : failure;
   const text = typeof thrown === "string" ? thrown : "";
   const lower = text.toLowerCase();

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { CustomModelConfig } from "@/domain/models/settings";
-import { runtimeOver } from "../../../../tests/support/model-runtime";
-import { modelConfig } from "../../../../tests/support/models";
-import { fetchOf, HELLO, modelOf, sseText } from "../../../../tests/support/wire-apis";
+import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
+import { fetchOf, HELLO, modelOf, sseText } from "../../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import { InMemoryCredentialStore } from "./credential-store";
 import { createDiagnosticFetch, createMobileModels } from "./model-runtime";
 import { toAgentMessages } from "./stored-messages";

@@ -14,20 +14,14 @@ import { classifyModelEndpoint } from "@/domain/models/endpoint";
 import { geminiOpenAIModelId } from "@/domain/models/gemini-ids";
 import { normalizeBaseUrl } from "@/domain/models/providers";
 import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
-import {
-  type CustomModelConfig,
-  SUPPORTED_MODEL_APIS,
-  type WireApi,
-} from "@/domain/models/settings";
+import type { CustomModelConfig, WireApi } from "@/domain/models/settings";
 import type { HttpFetch, Platform } from "@/platform/platform";
 import { createMobileAuthContext, storedCredentialApiKeyAuth } from "./auth";
 import { type CredentialStore, InMemoryCredentialStore } from "./credential-store";
 import { createModels, createProvider, type Models, type ModelsStreamFunction } from "./registry";
 
-export const MOBILE_STREAM_API = "openai-completions";
-export const MOBILE_STREAM_APIS = SUPPORTED_MODEL_APIS;
-export const MOBILE_PROVIDER_ID = "openai-compatible";
-export const MOBILE_PROVIDER_WHITELIST = [MOBILE_PROVIDER_ID] as const;
+const MOBILE_STREAM_API = "openai-completions";
+const MOBILE_PROVIDER_ID = "openai-compatible";
 
 /** A request is `models.streamSimple(model, context, options)`. */
 export interface MobileModelRuntime {
@@ -116,9 +110,7 @@ export function createMobileModels({
   return { ...models, stream: withKey(models.stream), streamSimple: withKey(models.streamSimple) };
 }
 
-export function createMobileModel(
-  description: Pick<Model, "id"> & Partial<Omit<Model, "cost">>,
-): Model {
+function createMobileModel(description: Pick<Model, "id"> & Partial<Omit<Model, "cost">>): Model {
   return {
     name: description.id,
     api: MOBILE_STREAM_API,

@@ -4,11 +4,11 @@ import { Type } from "typebox";
 import { expect, test } from "vitest";
 import type { Message } from "@/agent/transport/messages/message";
 import type { CustomModelConfig, WireApi } from "@/domain/models/settings";
-import { runtimeOver } from "../../../../tests/support/model-runtime";
-import { modelConfig } from "../../../../tests/support/models";
-import { recordedAnswers } from "../../../../tests/support/provider-streams";
+import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
+import { recordedAnswers } from "../../../../tests/support/agent/provider-streams";
+import { fetchOf } from "../../../../tests/support/agent/wire-apis";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import { describeWithSamples, samplePath } from "../../../../tests/support/samples";
-import { fetchOf } from "../../../../tests/support/wire-apis";
 
 const tools = [
   {

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createMobileAuthContext } from "@/agent/transport/runtime/auth";
 import { InMemoryCredentialStore } from "@/agent/transport/runtime/credential-store";
 import { createModels } from "@/agent/transport/runtime/registry";
-import { eventsOf, HELLO } from "../../../../tests/support/wire-apis";
+import { eventsOf, HELLO } from "../../../../tests/support/agent/wire-apis";
 import { createFauxCore } from "./core";
 import { fauxProvider } from "./provider";
 import { fauxAssistantMessage, fauxText, fauxThinking, fauxToolCall } from "./replies";

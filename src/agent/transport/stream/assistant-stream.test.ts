@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { pendingReply } from "@/agent/transport/messages/model";
 import { createFauxCore } from "@/agent/transport/scripted/core";
 import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
-import { eventsOf } from "../../../../tests/support/wire-apis";
+import { eventsOf } from "../../../../tests/support/agent/wire-apis";
 import { createAssistantMessageEventStream } from "./assistant-stream";
 import { lazyApi } from "./lazy-api";
 

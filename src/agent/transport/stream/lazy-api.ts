@@ -52,10 +52,7 @@ export function lazyStream(
   return stream;
 }
 
-export async function forwardStream(
-  target: AssistantMessageEventStream,
-  source: Source,
-): Promise<void> {
+async function forwardStream(target: AssistantMessageEventStream, source: Source): Promise<void> {
   for await (const event of source) target.push(event);
   target.end(hasResult(source) ? await source.result() : undefined);
 }

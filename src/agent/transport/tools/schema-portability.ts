@@ -12,10 +12,7 @@ export function assertProviderToolSchemas(
   for (const { name, parameters } of tools) assertProviderToolParameterSchema(name, parameters);
 }
 
-export function assertProviderToolParameterSchema<Schema>(
-  name: string,
-  parameters: Schema,
-): Schema {
+function assertProviderToolParameterSchema<Schema>(name: string, parameters: Schema): Schema {
   const problem = portabilityProblem(parameters);
   if (problem) throw new QuillmereError("configuration", `工具“${name}”${problem}`);
   return parameters;

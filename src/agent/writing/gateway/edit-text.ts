@@ -2,10 +2,10 @@ import { WRITING_EDIT_OVERWRITE_RECOVERY } from "@/agent/writing/prompts/tool-te
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { validateScriptBodyContent } from "@/domain/agent/script-check";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
-import type { AgentEditChange, AgentTextReplacement } from "@/domain/agent/tool-intents";
+import type { AgentEditChange, AgentTextReplacement } from "@/domain/agent/tools/intents";
 import type { AgentReadResult } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import type { ReadStatus } from "./work-view";
 
 export interface TextEdit {

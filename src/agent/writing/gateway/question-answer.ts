@@ -3,7 +3,7 @@ import type {
   AgentQuestionAnswer,
   AgentQuestionItem,
   AgentQuestionOption,
-} from "@/domain/agent/questions";
+} from "@/domain/agent/questions/questions";
 
 interface AnsweredItem {
   readonly item: AgentQuestionItem;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import { renderQuestionAnswer } from "./question-answer";
 import { AgentQuestionBrokerV1 } from "./question-broker";
 

@@ -1,11 +1,11 @@
 import { onAbort } from "@/agent/transport/http/abort";
-import { validateQuestionResult } from "@/domain/agent/fitting-answers";
+import { validateQuestionResult } from "@/domain/agent/questions/fitting-answers";
 import {
   type AgentQuestion,
   type AgentQuestionAnswer,
   agentQuestionAnswerSchema,
   agentQuestionSchema,
-} from "@/domain/agent/questions";
+} from "@/domain/agent/questions/questions";
 import { parse } from "@/domain/core/schema";
 
 interface Waiter {

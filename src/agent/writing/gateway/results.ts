@@ -1,12 +1,12 @@
 import { AUTO_APPROVE_PROPOSAL_SUBMITTED, isAutoApproval } from "@/agent/writing/prompts/approval";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
+import { renderLongReadResponse } from "@/domain/agent/reads/long";
+import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import {
   appendWritingContentCounts,
   type WritingContentCountTarget,
-} from "@/domain/agent/content-counts";
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
-import { renderLongReadResponse } from "@/domain/agent/reads/long";
-import type { AgentApprovalMode } from "@/domain/agent/run-request";
-import type { WritingAgentToolResult } from "@/domain/agent/tool-results";
+} from "@/domain/agent/tools/content-counts";
+import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import type { AgentListResult } from "@/domain/agent/workspace-port";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { renderQuestionAnswer } from "./question-answer";

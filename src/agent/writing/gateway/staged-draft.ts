@@ -1,10 +1,10 @@
-import { countWritingContentCharacters } from "@/domain/agent/content-counts";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { renderBookDraftDirectory } from "@/domain/agent/reads/draft-directory";
 import { formatWholeDraft } from "@/domain/agent/reads/whole-draft";
+import { countWritingContentCharacters } from "@/domain/agent/tools/content-counts";
 import type { AgentReadResult } from "@/domain/agent/workspace-port";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { locateSectionDocument } from "@/domain/proposals/planning/book/locations";
 import type { StagedChanges } from "./staged-changes";
 import { unsavedText } from "./unsaved-text";

@@ -1,5 +1,5 @@
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
-import type { WritingAgentToolResult } from "@/domain/agent/tool-results";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
+import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 
 /** What the tools of one run call to read the work, to propose a change and to ask the author. */

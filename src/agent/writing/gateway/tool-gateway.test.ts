@@ -1,14 +1,14 @@
 import { describe, expect, test } from "vitest";
 import { composeProposals } from "@/application/compose-proposals";
-import type { AgentQuestion } from "@/domain/agent/questions";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
-import { newScript, newStory } from "../../../../tests/support/books";
-import { agentRunOn } from "../../../../tests/support/staging";
-import { appStorageOn, newNovel } from "../../../../tests/support/workspace";
+import { newScript, newStory } from "../../../../tests/support/storage/books";
+import { agentRunOn } from "../../../../tests/support/storage/staging";
+import { appStorageOn, newNovel } from "../../../../tests/support/storage/workspace";
 import { AgentToolGatewayV1 } from "./tool-gateway";
 
 const TEMPLATES = { short: newStory, script: newScript, long: newNovel };
@@ -345,6 +345,19 @@ describe("in a novel", () => {
     for (const place of [0, 1]) await approve(place);
     expect(await replace(thread, "点的", "熄的")).toMatch(/^已提交/);
     expect(await read(thread)).toContain("## 核心问题\n\n谁熄的灯？");
+  });
+
+  test("a volume's new text is proposed even when the chapter order sent with it is the old one", async () => {
+    const { create, edit, read, approve } = await openNovel();
+    const volume = long("volume", "volume_new");
+    const sameOrder = { longMeta: { chapter_order: ["chapter_new"] } };
+    await create("volume_new", "volume", { title: "潮" });
+    await create("chapter_new", "chapter_card", { title: "归来", volume_id: "volume_new" });
+    expect(await edit(volume, { mode: "metadata", title: "潮" }, sameOrder)).toMatch(/^无需修改/);
+
+    await edit(volume, { mode: "rewrite", content: "她回到岛上。" }, sameOrder);
+    for (const place of [0, 1, 2]) await approve(place);
+    expect(await read(volume)).toMatch(/\n\n她回到岛上。$/);
   });
 
   test("a renamed character is read under the new name, and the same name changes nothing", async () => {

@@ -1,18 +1,18 @@
-import { stagedProposalContentTargets } from "@/domain/agent/content-counts";
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import { renderLongList } from "@/domain/agent/reads/long-list";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import type { AgentQuestionState } from "@/domain/agent/state-port";
 import { agentTargetLane } from "@/domain/agent/targets";
+import { stagedProposalContentTargets } from "@/domain/agent/tools/content-counts";
 import {
   toolIntentBelongsToWorkspace,
   type WritingAgentToolIntent,
   writingAgentToolIntentSchema,
-} from "@/domain/agent/tool-intents";
+} from "@/domain/agent/tools/intents";
 import {
   type WritingAgentToolResult,
   writingAgentToolResultSchema,
-} from "@/domain/agent/tool-results";
+} from "@/domain/agent/tools/results";
 import type {
   AgentReadResult,
   AgentWorkspacePort,

@@ -23,7 +23,10 @@ const STAGE_LINES = { character: characterLines, plot: plotLines, draft: draftLi
 const CROSS_STAGE_RULE =
   "用户需要时，可以直接读写其他阶段；创建、修改或删除仍遵循当前的写入审批方式。";
 
-function plotStageList({ plotStages, omittedPlotStageCount: omitted }: BookPromptSnapshot): string {
+export function plotStageList({
+  plotStages,
+  omittedPlotStageCount: omitted,
+}: BookPromptSnapshot): string {
   if (plotStages.length === 0) return "无。";
   return joinPresent([
     ...plotStages.flatMap((stage, place) => [
@@ -73,16 +76,20 @@ function plotLines({ activeTarget, plotStages, stage }: BookPromptSnapshot): rea
   ];
 }
 
-function draftLines(snapshot: BookPromptSnapshot): readonly string[] {
-  const unit = sectionUnit(snapshot);
-  const active = activeSection(snapshot);
-  const sections = snapshot.draftSections.map(
+export function draftSectionList({ draftSections }: BookPromptSnapshot): string {
+  const lines = draftSections.map(
     (section, place) =>
       `${place + 1}. ${entryLabel(section)}；字数要求：${section.description || "未设置"}`,
   );
+  return lines.join("\n") || "无";
+}
+
+function draftLines(snapshot: BookPromptSnapshot): readonly string[] {
+  const unit = sectionUnit(snapshot);
+  const active = activeSection(snapshot);
   return [
     "【当前阶段：正文】",
-    `正文目录：${sections.join("\n") || "无"}`,
+    `正文目录：${draftSectionList(snapshot)}`,
     `当前${unit}：${active ? entryLabel(active) : "未选择；工具调用必须显式指定 id"}`,
     `每个${unit}都有两份独立文件：document=body 是正文，document=character_state 是人物状态。读取、写入或修改其中任何一份都必须指明 document；只改标题时可以省略。`,
     `delete（kind=draft_section）会删除整个${unit}，body 和 character_state 两份文件一并删除，不接受 document；正文至少保留一个${unit}。`,

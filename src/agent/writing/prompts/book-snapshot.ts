@@ -51,7 +51,7 @@ export function renderBookContextDirectory(
 }
 
 /** The compact directory in the user message. */
-export function renderBookUserSnapshot(snapshot: BookPromptSnapshot): string {
+function renderBookUserSnapshot(snapshot: BookPromptSnapshot): string {
   const { draftSections, omittedPlotStageCount: omitted } = snapshot;
   const unit = sectionUnit(snapshot);
   const active = activeSection(snapshot);
@@ -68,7 +68,7 @@ export function renderBookUserSnapshot(snapshot: BookPromptSnapshot): string {
   ]);
 }
 
-function currentStageId({ stage, activeTarget, plotStages }: BookPromptSnapshot): string {
+export function currentStageId({ stage, activeTarget, plotStages }: BookPromptSnapshot): string {
   if (stage === "character") return "character_design";
   if (stage === "draft") return "draft";
   return activeTarget?.kind === "plot_stage" ? activeTarget.id : (plotStages[0]?.id ?? "plot");

@@ -1,13 +1,11 @@
-import type {
-  ChapterWindowEntry,
-  DirectorySnapshotEntry,
-  LongDirectorySnapshot,
+import {
+  CHAPTER_WINDOW_HEAD,
+  CHAPTER_WINDOW_TAIL,
+  type ChapterWindowEntry,
+  type DirectorySnapshotEntry,
+  type LongDirectorySnapshot,
 } from "@/domain/agent/directory-snapshot";
 import { joinPresent, type OptionalLine } from "./lines";
-
-// How the runtime context cuts the chapter window.
-const CHAPTERS_BEFORE = 3;
-const CHAPTERS_AFTER = 10;
 
 type Volume = LongDirectorySnapshot["volumes"][number];
 
@@ -140,7 +138,7 @@ function windowNote(directory: LongDirectorySnapshot): OptionalLine {
   const last = chapterWindow.at(-1)?.bookPosition ?? 0;
   const omittedAfter = Math.max(0, chapterTotal(directory) - last);
   const shown = activeChapter(directory)
-    ? `围绕当前章展示第 ${first}-${last} 张（前最多 ${CHAPTERS_BEFORE} 张、后最多 ${CHAPTERS_AFTER} 张）；之前省略 ${first - 1} 张，之后省略 ${omittedAfter} 张。`
-    : `当前未选中章卡，展示最前 ${CHAPTERS_BEFORE} 张与最后 ${CHAPTERS_AFTER} 张；中间省略 ${omittedChapterCount} 张。`;
+    ? `围绕当前章展示第 ${first}-${last} 张（前最多 ${CHAPTER_WINDOW_HEAD} 张、后最多 ${CHAPTER_WINDOW_TAIL} 张）；之前省略 ${first - 1} 张，之后省略 ${omittedAfter} 张。`
+    : `当前未选中章卡，展示最前 ${CHAPTER_WINDOW_HEAD} 张与最后 ${CHAPTER_WINDOW_TAIL} 张；中间省略 ${omittedChapterCount} 张。`;
   return `目录窗口：${shown}需要完整目录时按上下文中的 volume_id 调用 list（stage=draft, scope_id=<volume_id>）查询。`;
 }

@@ -56,7 +56,7 @@ const CHARACTER_TYPE_RULE =
   "人物类型的新增、改名和删除只能由用户在结构管理中完成。" +
   "某一类型的完整名单用 list（stage=character, scope_id=<type_id>）查询。";
 
-export function renderLongListScopeGuide(): string {
+function renderLongListScopeGuide(): string {
   return [
     "【list 范围规则】",
     "list 必须同时提供 stage 和 scope_id，只返回该范围的二层目录，不能查询阶段的最上层。",

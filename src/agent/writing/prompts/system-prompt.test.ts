@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { BookDirectorySnapshot } from "@/domain/agent/directory-snapshot";
-import { LONG_CREATE_KINDS, LONG_TOOL_DOCUMENTS } from "@/domain/agent/long-vocabulary";
 import { WRITING_AGENT_PROFILES_V1 } from "@/domain/agent/profiles";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
+import { LONG_CREATE_KINDS, LONG_TOOL_DOCUMENTS } from "@/domain/agent/tools/long-vocabulary";
 import { LONG_FORESHADOWING_SECTIONS } from "@/domain/novels/index-records/foreshadowing-body";
-import { bookDirectory, directoryEntry } from "../../../../tests/support/runtime-contexts";
+import { bookDirectory, directoryEntry } from "../../../../tests/support/agent/runtime-contexts";
 import { renderBookRuntimeSystemRequirements } from "./book-requirements";
 import { bookPromptSnapshotFromDirectory } from "./book-snapshot";
 import { LONG_NINE_TOOLS_SENTENCE, LONG_PROFILE_V1 } from "./long-profile";

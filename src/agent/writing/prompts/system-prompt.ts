@@ -2,7 +2,7 @@ import {
   toolsAreSupportedByProfile,
   writingAgentProfileForWorkspace,
 } from "@/domain/agent/profiles";
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { renderApprovalContract, type WriteApprovalMode, writeApprovalBoundary } from "./approval";
 import {

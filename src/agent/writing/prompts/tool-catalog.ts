@@ -1,4 +1,4 @@
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
 import {
   ASK_USER_QUESTION_TOOL_DESCRIPTION,
@@ -144,7 +144,7 @@ const LONG_TARGET_CONTRACT =
   "list 必须同时提供 stage 与该 stage 允许的 scope_id，只返回该范围的二层目录，不能查询阶段最上层。" +
   "叶子不要 list，直接 read。修改任何已有非空文本前必须先完整 read。";
 
-export const LONG_TOOL_DESCRIPTIONS: Omit<ToolTexts, "load_skill"> = {
+const LONG_TOOL_DESCRIPTIONS: Omit<ToolTexts, "load_skill"> = {
   list:
     "列出一个已知容器的二层结构，不分页也不搜索。" +
     "必须同时提供 stage 与该 stage 允许的 scope_id；不能查询阶段最上层，也不能把叶子 id 再拿来 list。" +

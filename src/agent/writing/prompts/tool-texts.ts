@@ -1,19 +1,5 @@
 // What the model is told of tools and parameters that all three types of work share.
 
-export const WRITING_STABLE_ID_PARAM_DESCRIPTION =
-  "稳定业务 id。" +
-  "人物概览固定为 character_design，正文目录固定为 draft；其余 id 必须来自运行时索引、create 返回值或上一次 read。";
-
-export const WRITING_DOCUMENT_PARAM_DESCRIPTION =
-  "仅 draft_section，或 kind=draft 且 include_all_sections=true 时使用：body 为正文，character_state 为人物状态。" +
-  "读取、写入或修改 draft_section 必须指定；其他 kind 不要传。" +
-  "长篇人物必须给 core_profile、relationships、current_state 或 history；长篇章卡必须给 card、body、character_state、handoff、foreshadowing_changes 或 world_reveals。";
-
-export const WRITING_INCLUDE_ALL_SECTIONS_PARAM_DESCRIPTION =
-  "仅 kind=draft、id=draft：一次返回全部小节。" +
-  "不传 document 时默认 body；读取人物状态须指定 document=character_state。" +
-  "kind=draft 且不传本字段时只返回正文目录。";
-
 export const WRITING_SUMMARY_PARAM_DESCRIPTION = "本次改动的一句话说明，会显示在审批卡上。";
 
 export const WRITING_CONTENT_PARAM_DESCRIPTION =

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { AgentResourceDescriptor } from "@/domain/catalog/resource-descriptors";
-import { longDirectory, runtimeContext } from "../../../../tests/support/runtime-contexts";
+import { longDirectory, runtimeContext } from "../../../../tests/support/agent/runtime-contexts";
 import { renderLongPlotNavigation } from "./long-directories";
 import { renderMaterialContext, renderResources } from "./resources";
 import { renderWritingAgentUserMessage } from "./user-message";

@@ -5,9 +5,9 @@ import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import { createBookToolState } from "@/agent/writing/tools/book/state";
 import { createKilnQuestionTool } from "@/agent/writing/tools/question";
 import { createKilnWritingAgentTools } from "@/agent/writing/tools/tool-set";
-import { isWebToolName } from "@/domain/agent/tool-names";
+import { isWebToolName } from "@/domain/agent/tools/names";
 import { QuillmereError } from "@/domain/core/app-error";
-import type { ParentRun, SessionOptions } from "./services";
+import type { ParentRun, RunReports, RunWebSearchHandle, SessionServices } from "./services";
 
 /** The tools of a run's agent, and the system prompt that names them. */
 export interface AgentEquipment {
@@ -15,29 +15,40 @@ export interface AgentEquipment {
   readonly systemPrompt: string;
 }
 
+interface EquippedRun extends RunReports, Pick<ParentRun, "getParentMessages"> {
+  readonly webSearch: RunWebSearchHandle;
+}
+
 export function equipAgent(
   spec: WritingAgentRunContext,
-  run: Omit<ParentRun, "bookState">,
-  { createSpawnSubagentTool, platform }: SessionOptions,
+  { webSearch, ...run }: EquippedRun,
+  services: SessionServices,
 ): AgentEquipment {
   const { toolNames, toolExecutor: executor, libraryManagement } = spec;
-  const { webSearch } = run;
+  const { createSpawnSubagentTool, secrets, platform, usage } = services;
   if (toolNames.length > 0 && !executor) {
     throw new QuillmereError("configuration", "写作工具已声明但没有装配执行端口。");
   }
   const bookState = createBookToolState(spec);
   const host = { ...run, clock: platform.clock };
   const own = executor ? createKilnWritingAgentTools(spec, executor, host, bookState) : [];
-  const subagentTool = createSpawnSubagentTool?.(spec, { ...run, bookState });
+  const subagentTool = createSpawnSubagentTool(spec, secrets, {
+    ...run,
+    bookState,
+    platform,
+    usage,
+    webSearchSession: webSearch.session,
+    webToolSummary: services.webSearch.webToolEventSummary,
+  });
   if (subagentTool) own.push(subagentTool);
   if (libraryManagement && executor && !own.some(({ name }) => name === "ask_user_question")) {
     own.push(createKilnQuestionTool(spec, executor, host));
   }
 
-  const tools = webSearch?.withWebSearchTool(own) ?? own;
+  const tools = webSearch.withWebSearchTool(own);
   assertProviderToolSchemas(tools);
   const prompt = subagentTool ? withToolList(spec.systemPrompt, tools) : spec.systemPrompt;
-  return { tools, systemPrompt: webSearch?.withWebSearchPrompt(prompt, tools) ?? prompt };
+  return { tools, systemPrompt: webSearch.withWebSearchPrompt(prompt, tools) };
 }
 
 /** The profiles name a fixed set of tools, which delegation makes untrue. */

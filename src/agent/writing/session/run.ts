@@ -1,3 +1,4 @@
+import { estimateFixedTokens } from "@/agent/context/fixed-tokens";
 import { prepareContextEvents } from "@/agent/context/prepare";
 import { contextTaskKindForWritingSpec } from "@/agent/context/task-kind";
 import type { Agent } from "@/agent/loop/agent";
@@ -10,10 +11,6 @@ import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { EventStream } from "@/agent/transport/stream/event-stream";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import { isWritingAgentTerminalEvent, type WritingAgentEvent } from "@/domain/agent/run-events";
-import {
-  estimateChatMessageTokens,
-  estimateTextTokens,
-} from "@/domain/conversation/token-estimate";
 import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
 import { equipAgent } from "./equipment";
 import type { RunReports, RunWebSearchHandle, SessionServices } from "./services";
@@ -24,7 +21,7 @@ export interface RunInputs {
   readonly apiKey: string;
   readonly history: readonly AgentMessage[];
   readonly prompt: AgentMessage;
-  readonly webSearch: RunWebSearchHandle | undefined;
+  readonly webSearch: RunWebSearchHandle;
 }
 
 /** One run, from its agent to its last event. Only its constructor can fail. */
@@ -87,7 +84,7 @@ export class WritingRun {
     this.cancelled = true;
     this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已停止。");
     this.mapper.requestCancellation();
-    this.inputs.webSearch?.close();
+    this.inputs.webSearch.close();
     this.controller.abort();
     this.agent.abort();
   }
@@ -102,7 +99,7 @@ export class WritingRun {
         ...spec,
         secrets,
         signal: this.controller.signal,
-        fixedTokens: this.fixedTokens(),
+        fixedTokens: estimateFixedTokens(agent.state, spec),
         task: contextTaskKindForWritingSpec(spec),
         module: "writing",
         platform,
@@ -116,19 +113,6 @@ export class WritingRun {
       ...system,
       ...(await attachmentHistory(history, spec.model, attachments)),
     ];
-  }
-
-  /** Of all that the first request carries besides the history. */
-  private fixedTokens(): number {
-    const { systemPrompt, tools } = this.agent.state;
-    const { userMessage: content, attachments } = this.spec;
-    const declared = JSON.stringify(
-      tools.map(({ name, description, parameters }) => ({ name, description, parameters })),
-    );
-    return (
-      estimateTextTokens(systemPrompt + declared) +
-      estimateChatMessageTokens({ content, attachments })
-    );
   }
 
   private async runTurns(): Promise<void> {

@@ -8,8 +8,8 @@ import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transpor
 import type { WebSearchSession } from "@/agent/web-search/session";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import type { BookToolState } from "@/agent/writing/tools/book/state";
-import type { AgentQuestion } from "@/domain/agent/questions";
-import type { AgentProcessEvent } from "@/domain/conversation/process-record";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
+import type { AgentProcessEvent } from "@/domain/conversation/replies/process-record";
 import type { ModelUsageRecorder } from "@/domain/models/usage-records";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { Platform } from "@/platform/platform";
@@ -20,14 +20,13 @@ export interface ApiKeySource {
 
 export interface SessionOptions {
   readonly platform: Pick<Platform, "fetch" | "random" | "clock">;
-  readonly usage?: ModelUsageRecorder;
-  /** Without it, a message with an image is refused. */
-  readonly attachments?: AttachmentImageReader;
-  /** Without it, no run has web tools. */
-  readonly webSearch?: WebSearchPort;
-  /** Without it, no run delegates. It gives no tool for a run that has nobody to delegate to. */
-  readonly createSpawnSubagentTool?: (
+  readonly usage: ModelUsageRecorder;
+  readonly attachments: AttachmentImageReader;
+  readonly webSearch: WebSearchPort;
+  /** It gives no tool for a run that has nobody to delegate to. */
+  readonly createSpawnSubagentTool: (
     spec: WritingAgentRunContext,
+    secrets: ApiKeySource,
     parent: ParentRun,
   ) => AgentTool | undefined;
   /** By default the console. */
@@ -43,7 +42,9 @@ export interface SessionServices extends SessionOptions {
 }
 
 export interface WebSearchPort {
-  openRunWebSearch(spec: WritingAgentRunContext): Promise<RunWebSearchHandle>;
+  openRunWebSearch(
+    run: Pick<WritingAgentRunContext, "team" | "webSearchEnabled">,
+  ): Promise<RunWebSearchHandle>;
   readonly webToolEventSummary: WebToolSummary;
 }
 
@@ -72,6 +73,10 @@ export interface RunReports {
 /** What subagents share with the run that they work for. */
 export interface ParentRun extends RunReports {
   readonly bookState: BookToolState | undefined;
-  readonly webSearch: RunWebSearchHandle | undefined;
+  readonly platform: SessionOptions["platform"];
+  readonly usage: ModelUsageRecorder;
+  /** Open also when only a member may search. */
+  readonly webSearchSession: WebSearchSession | undefined;
+  readonly webToolSummary: WebToolSummary;
   readonly getParentMessages: () => readonly AgentMessage[];
 }

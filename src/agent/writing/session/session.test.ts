@@ -6,20 +6,24 @@ import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-exec
 import { LONG_NINE_TOOLS_SENTENCE } from "@/agent/writing/prompts/long-profile";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { writingAgentToolIntentSchema } from "@/domain/agent/tool-intents";
+import { writingAgentToolIntentSchema } from "@/domain/agent/tools/intents";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { DEFAULT_CONTEXT_COMPACTION_SETTINGS } from "@/domain/conversation/context-compaction";
+import { DEFAULT_CONTEXT_COMPACTION_SETTINGS } from "@/domain/conversation/compaction/context-compaction";
 import { parse } from "@/domain/core/schema";
 import type { ModelUsageRecord } from "@/domain/models/usage-records";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { testTool, toolText } from "../../../../tests/support/agent-loop";
+import { testTool, toolText } from "../../../../tests/support/agent/agent-loop";
+import {
+  runContext,
+  shownText,
+  UNUSED_SESSION_PORTS,
+} from "../../../../tests/support/agent/writing-session";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import {
   type ModelServer,
   type ScriptedReply,
   startModelServer,
-} from "../../../../tests/support/model-server";
-import { modelConfig } from "../../../../tests/support/models";
-import { runContext, shownText } from "../../../../tests/support/writing-session";
+} from "../../../../tests/support/models/server";
 import type { SessionOptions } from "./services";
 import { createKilnMobileAgentSession } from "./session";
 
@@ -51,6 +55,7 @@ function openSession({ getApiKey = async () => "key", execute, ...options }: Set
   const session = createKilnMobileAgentSession(
     { getApiKey },
     {
+      ...UNUSED_SESSION_PORTS,
       platform: memoryPlatform({ fetch: (url, request) => fetch(url, request) }),
       usage: { record: async (record) => void usage.push(record) },
       retryPolicy: { delaysMs: [0, 0] },
@@ -163,7 +168,7 @@ test("a question waits for its answer or a stop, also when its call id repeats",
     projectId: "book_a",
     workspaceType: "short",
     toolExecutor: questionExecutor().toolExecutor,
-    libraryManagement: { definitions: [], parentPrompt: "" },
+    libraryManagement: { definitions: [], parentPrompt: "", prepare: () => Promise.reject() },
   } as const;
   const { end } = await run(changes, (event) => {
     if (event.type !== "question") return;

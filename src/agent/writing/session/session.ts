@@ -1,12 +1,11 @@
+import { usableApiKey } from "@/agent/toolkit/api-key";
 import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attachment-messages";
 import { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper";
 import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WritingAgentRunContext, WritingAgentSessionPort } from "@/agent/writing/run-context";
-import type { AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { QuillmereError } from "@/domain/core/app-error";
 import { assertAttachmentModel } from "@/domain/models/image-support";
-import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
 import { type RunInputs, WritingRun } from "./run";
 import type { ApiKeySource, SessionOptions, SessionServices } from "./services";
 
@@ -32,8 +31,8 @@ class WritingAgentSession implements WritingAgentSessionPort {
   async *run(spec: WritingAgentRunContext): AsyncGenerator<WritingAgentEvent, void> {
     const { services, pendingStops } = this;
     const { clock } = services.platform;
-    const webToolSummary = services.webSearch?.webToolEventSummary;
-    const mapper = new KilnWritingAgentEventMapperV1(spec, clock, webToolSummary);
+    const { webToolEventSummary } = services.webSearch;
+    const mapper = new KilnWritingAgentEventMapperV1(spec, clock, webToolEventSummary);
     let inputs: RunInputs | undefined;
     let run: WritingRun | undefined;
     try {
@@ -51,7 +50,7 @@ class WritingAgentSession implements WritingAgentSessionPort {
     } finally {
       pendingStops.delete(spec.runId);
       if (this.current === run) this.current = undefined;
-      inputs?.webSearch?.close();
+      inputs?.webSearch.close();
     }
   }
 
@@ -82,15 +81,12 @@ class WritingAgentSession implements WritingAgentSessionPort {
     assertAttachmentModel(model, attachments, history);
     const storedKey = await secrets.getApiKey(model.id);
     if (this.pendingStops.has(runId)) return undefined;
-    if (!storedKey && modelRequiresApiKey(model.provider)) {
-      throw new QuillmereError("configuration", "所选模型还没有配置 API Key。");
-    }
     return {
-      apiKey: storedKey || PLACEHOLDER_API_KEY,
+      apiKey: usableApiKey(storedKey, model),
       // With compaction the run prepares its history itself.
       history: contextCompaction ? [] : await attachmentHistory(history, model, images),
       prompt: await attachmentUserMessage(userMessage, attachments, images),
-      webSearch: await webSearch?.openRunWebSearch(spec),
+      webSearch: await webSearch.openRunWebSearch(spec),
     };
   }
 }

@@ -1,12 +1,12 @@
 // What the edit tools of all types of work share.
 import { type Static, Type } from "typebox";
 import { strictObject, textParameter } from "@/agent/toolkit/parameters";
-import type { AgentEditChange } from "@/domain/agent/tool-intents";
-import { textStart } from "@/domain/core/cut-text";
-import { areDistinct } from "@/domain/core/distinct";
+import type { AgentEditChange } from "@/domain/agent/tools/intents";
+import { areDistinct } from "@/domain/core/lists/distinct";
+import { textStart } from "@/domain/core/text/cut-text";
 import { refuse } from "./refusal";
 
-export const WRITING_EDIT_SUMMARY_DESCRIPTION =
+const WRITING_EDIT_SUMMARY_DESCRIPTION =
   "建议提供本次改动的一句话说明，会显示在审批卡上；可省略，省略或留空时系统根据目标和操作生成说明。";
 
 export const editSummaryParameter = textParameter(0, 1000, WRITING_EDIT_SUMMARY_DESCRIPTION);

@@ -5,9 +5,9 @@ import { ensureKilnCompatibleAbortSignal } from "@/agent/transport/runtime/abort
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
-import type { AgentQuestion } from "@/domain/agent/questions";
-import { writingAgentToolIntentSchema } from "@/domain/agent/tool-intents";
-import type { WritingAgentToolResult } from "@/domain/agent/tool-results";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
+import { writingAgentToolIntentSchema } from "@/domain/agent/tools/intents";
+import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import type { AgentProposal } from "@/domain/proposals/proposal";

@@ -8,8 +8,8 @@ import {
   AGENT_QUESTION_MAX_OPTIONS,
   type AgentQuestion,
   agentQuestionSchema,
-} from "@/domain/agent/questions";
-import { areDistinct } from "@/domain/core/distinct";
+} from "@/domain/agent/questions/questions";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { parse } from "@/domain/core/schema";
 import type { Clock } from "@/platform/platform";
 import {
@@ -78,7 +78,7 @@ export function questionHandler(
   };
 }
 
-export function normalizeWritingQuestion(
+function normalizeWritingQuestion(
   { questions }: QuestionArguments,
   { runId, projectId, workspaceType }: QuestionRun,
   toolCallId: string,

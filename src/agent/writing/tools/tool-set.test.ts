@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
 import { assertProviderToolSchemas } from "@/agent/transport/tools/schema-portability";
 import { createAgentResourceRuntimeId } from "@/domain/catalog/resource-ids";
-import { sectionEditProposal } from "../../../../tests/support/proposals";
-import { plainResult, writingTools } from "../../../../tests/support/writing-tools";
+import { plainResult, writingTools } from "../../../../tests/support/agent/writing-tools";
+import { sectionEditProposal } from "../../../../tests/support/works/proposals";
 
 const OPTIONS = [
   { id: "yes", label: " 要 " },

@@ -1,6 +1,6 @@
-import { writingReadContentCountLine } from "@/domain/agent/content-counts";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
-import type { AgentToolResultDetails } from "@/domain/agent/tool-results";
+import { writingReadContentCountLine } from "@/domain/agent/tools/content-counts";
+import type { AgentToolResultDetails } from "@/domain/agent/tools/results";
 
 /** What a model receives when it reads one document of a short story or script. */
 export function formatBookReadResult(

@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { type WritingAgentTarget, writingAgentTargetSchema } from "@/domain/agent/targets";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import { parse } from "@/domain/core/schema";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { longRecordMetadata, renderLongReadResponse } from "./long";
 import { renderLongList } from "./long-list";
 

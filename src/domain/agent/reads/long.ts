@@ -1,5 +1,8 @@
-import { writingContentTargetId, writingReadContentCountLine } from "@/domain/agent/content-counts";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
+import {
+  writingContentTargetId,
+  writingReadContentCountLine,
+} from "@/domain/agent/tools/content-counts";
 import { type LongRecord, longRecord } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 

@@ -1,5 +1,5 @@
-import { countWritingContentCharacters } from "@/domain/agent/content-counts";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
+import { countWritingContentCharacters } from "@/domain/agent/tools/content-counts";
 import { bookDocumentBody, formatBookDocumentBody, sectionTitleOf } from "./book";
 
 /** In counted characters. A longer draft is still returned whole, with a notice. */

@@ -1,16 +1,16 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import {
   digestSchema,
   nonEmptyTextSchema,
   textSchema,
   wholeNumberSchema,
 } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import type { RecordOf } from "@/domain/core/schema";
 
 const nameSchema = textSchema(1, 300);
 
-export const catalogModelSchema = v.strictObject({
+const catalogModelSchema = v.strictObject({
   id: nameSchema,
   provider: nameSchema,
   api: nameSchema,

@@ -1,13 +1,13 @@
-import { byId } from "@/domain/core/by-id";
-import {
-  EMPTY_LONG_CONTINUITY_PROJECTION,
-  type LongContinuityProjection,
-} from "@/domain/novels/continuity";
+import { byId } from "@/domain/core/lists/by-id";
 import {
   deriveLongForeshadowingStatusFromCommittedBeats,
   type LongForeshadowingBeat,
 } from "@/domain/novels/foreshadowing";
-import { longLedgerCommitChapterIds } from "@/domain/novels/ledger-commits";
+import { longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
+import {
+  EMPTY_LONG_CONTINUITY_PROJECTION,
+  type LongContinuityProjection,
+} from "@/domain/novels/ledger/continuity";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongNarrativePlacement } from "@/domain/novels/plot";
 import { withRecordedThrough } from "./chapter-order";
@@ -185,7 +185,7 @@ function tidyForeshadowing(plot: LongPlot, commitIds: ReadonlyMap<string, unknow
   });
 }
 
-/** What a dropped commit had decided is a plan again. */
+/** A placement or beat whose commit was dropped goes back to "planned". */
 function withoutMissingCommit<T extends LongForeshadowingBeat | LongNarrativePlacement>(
   record: T,
   commitIds: ReadonlyMap<string, unknown>,

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { ledgerProjection, smallNovel } from "../../../../tests/support/small-novel";
+import { ledgerProjection, smallNovel } from "../../../../tests/support/works/small-novel";
 import { tidyLongDeletedReferences } from "./chapter-deletion";
 import {
   chapterCardIdForDocument,

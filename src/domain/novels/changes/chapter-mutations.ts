@@ -1,10 +1,10 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { parse, safeParse } from "@/domain/core/schema";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { chapterFilesOf } from "@/domain/novels/chapters";
+import { LongTitleSchema } from "@/domain/novels/files/long-files";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
-import { LongTitleSchema } from "@/domain/novels/long-files";
 import { isLongIdOf, LongArcIdSchema, LongChapterCardIdSchema } from "@/domain/novels/long-ids";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";

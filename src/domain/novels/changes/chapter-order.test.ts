@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import {
   applyLongVolumeChapterOrder,
   contiguousLongRecordedThrough,

@@ -4,9 +4,9 @@ import {
   isReorderingOf,
   type ReorderRequest,
   sameEntries,
-} from "@/domain/core/reordering";
+} from "@/domain/core/lists/reordering";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
-import { commitsByChapter } from "@/domain/novels/ledger-commits";
+import { commitsByChapter } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
@@ -83,7 +83,7 @@ function fixedPlaces(recorded: ReadonlySet<string>, ids: readonly string[]): Map
   return places;
 }
 
-export function longVolumeChapterOrderMovesRecordedChapters(
+function longVolumeChapterOrderMovesRecordedChapters(
   index: LongWorkspaceIndex,
   volumeId: string,
   proposed: readonly string[],

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import {
   type LongCharacterTypeMutation,
   mutateLongCharacterTypes,

@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { inOrder, type MoveDirection } from "@/domain/core/in-order";
+import { inOrder, type MoveDirection } from "@/domain/core/lists/in-order";
 import type { LongCharacter, LongCharacterType } from "@/domain/novels/characters";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { changeEach, numberEach } from "./kept-parts";
@@ -85,8 +85,8 @@ function charactersAfterDeletion(
   { characterTypeId, replacementTypeId }: DeleteCharacterType,
 ): readonly LongCharacter[] {
   const replacement = types.find(({ id }) => id === replacementTypeId);
-  const homeless = characters.some(({ group }) => group === characterTypeId);
-  if ((homeless && !replacement) || replacement?.id === characterTypeId) {
+  const hasCharacters = characters.some(({ group }) => group === characterTypeId);
+  if ((hasCharacters && !replacement) || replacement?.id === characterTypeId) {
     throw new QuillmereError("configuration", "请先选择接收现有人物的其他人物类型。");
   }
   if (!replacement) return characters;

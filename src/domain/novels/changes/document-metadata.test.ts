@@ -3,8 +3,8 @@ import {
   collectLongWorkspaceFileReferences,
   parseLongWorkspaceIndex,
 } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../../../../tests/support/novel";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { generatedNovel } from "../../../../tests/support/works/novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { longDocumentMetadataIsStale, updateLongDocumentMetadata } from "./document-metadata";
 
 const NOW = "2026-03-01T00:00:00.000Z";

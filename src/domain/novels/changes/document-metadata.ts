@@ -1,14 +1,14 @@
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import { novelDocument } from "@/domain/novels/documents";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
 import { changeEach, withValues } from "./kept-parts";
 import { nextLongRevision } from "./structure-plan";
 
 /** How long a document's time may lag behind its text, so that typing leaves the index alone. */
-export const LONG_DOCUMENT_METADATA_REFRESH_MS = 60_000;
+const LONG_DOCUMENT_METADATA_REFRESH_MS = 60_000;
 
 /** Whether saving this text makes its chapter written, or empty again. */
 export function changesLongBodyStatus(
@@ -55,7 +55,7 @@ export function updateLongDocumentMetadata(
   return { ...index, updatedAt, chapters };
 }
 
-/** The index in which these documents have this time. Its own time stays. */
+/** Sets `updatedAt` of these documents. The index's own `updatedAt` is unchanged. */
 export function withFileTimes(
   index: LongWorkspaceIndex,
   fileIds: ReadonlySet<string>,

@@ -1,5 +1,5 @@
-import { countsUpWithin } from "@/domain/core/in-order";
-import { sameEntries } from "@/domain/core/reordering";
+import { countsUpWithin } from "@/domain/core/lists/in-order";
+import { sameEntries } from "@/domain/core/lists/reordering";
 
 /**
  * Helpers for structural sharing in a novel's index. An unchanged part keeps its identity, so that

@@ -1,7 +1,11 @@
 import { describe, expect, it } from "vitest";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { ledgerProjection, smallNovel, WRITTEN_AT } from "../../../../tests/support/small-novel";
+import {
+  ledgerProjection,
+  smallNovel,
+  WRITTEN_AT,
+} from "../../../../tests/support/works/small-novel";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "./chapter-order";
 import {
   applyLongStructureMutation,

@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 
 /** What a change of a novel's structure means for its files. The storage commits it as a whole. */

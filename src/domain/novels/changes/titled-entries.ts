@@ -1,6 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { workspaceTitleSchema } from "@/domain/core/field-schemas";
-import { type MoveDirection, moved } from "@/domain/core/in-order";
+import { type MoveDirection, moved } from "@/domain/core/lists/in-order";
 import { safeParse } from "@/domain/core/schema";
 
 /** One entry of a list that the author names and arranges: a category, a character type. */

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { smallNovel, WRITTEN_AT } from "../../../../tests/support/small-novel";
+import { smallNovel, WRITTEN_AT } from "../../../../tests/support/works/small-novel";
 import { type LongWorldbuildingMutation, mutateLongWorldbuilding } from "./worldbuilding-mutations";
 
 const NOW = "2026-02-02T08:00:00.000Z";

@@ -15,7 +15,7 @@ export function formatLongForeshadowingBody(thread: Partial<LongForeshadowingBod
 }
 
 /** The text under each of the three headings. A repeated heading restarts its section. */
-export function parseLongForeshadowingBody(text: string): LongForeshadowingBody {
+function parseLongForeshadowingBody(text: string): LongForeshadowingBody {
   const sections = new Map<SectionField, string[]>();
   let lines: string[] = [];
   for (const line of text.split("\n")) {
@@ -36,8 +36,8 @@ export function parseLongForeshadowingBody(text: string): LongForeshadowingBody 
 }
 
 /**
- * What a thread stores of an agent's text. No prompt names the three headings, so text that stands
- * before the first of them, or has none, begins the core question instead of being dropped.
+ * What a thread stores of an agent's text. A model may leave out the three headings, so text that
+ * stands before the first of them, or has none, begins the core question instead of being dropped.
  */
 export function longForeshadowingFields(text: string): LongForeshadowingBody {
   const lines = text.split("\n");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { LongEditMeta } from "@/domain/agent/long-vocabulary";
+import type { LongEditMeta } from "@/domain/agent/tools/long-vocabulary";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import {
   chapterTarget,
@@ -7,7 +7,7 @@ import {
   continuityTarget,
   objectTarget,
 } from "@/domain/proposals/planning/long/targets";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { applyLongPublicMeta } from "./public-meta";
 
 const VOLUME = objectTarget("volume", "volume_2");

@@ -1,5 +1,5 @@
-import type { LongEditMeta } from "@/domain/agent/long-vocabulary";
-import { sameEntries } from "@/domain/core/reordering";
+import type { LongEditMeta } from "@/domain/agent/tools/long-vocabulary";
+import { sameEntries } from "@/domain/core/lists/reordering";
 import { setLongChapterPrimaryArc } from "@/domain/novels/changes/chapter-mutations";
 import {
   applyLongVolumeChapterOrder,
@@ -14,7 +14,7 @@ import { isLongRecordTarget, longRecord } from "./records";
 type MetaKey = keyof LongEditMeta;
 
 /** What the `meta` of an edit may name, for each kind of target. */
-export const LONG_PUBLIC_META_KEYS: Readonly<Record<LongTarget["kind"], readonly MetaKey[]>> = {
+const LONG_PUBLIC_META_KEYS: Readonly<Record<LongTarget["kind"], readonly MetaKey[]>> = {
   worldbuilding: [],
   worldbuilding_item: ["title"],
   character: ["name", "aliases", "type_id"],
@@ -32,7 +32,7 @@ export const LONG_PUBLIC_META_KEYS: Readonly<Record<LongTarget["kind"], readonly
 };
 
 /** The field of the index that each key sets. */
-export const LONG_PUBLIC_META_FIELDS: Readonly<Record<MetaKey, string>> = {
+const LONG_PUBLIC_META_FIELDS: Readonly<Record<MetaKey, string>> = {
   primary_arc_id: "primaryArcId",
   chapter_order: "chapterOrder",
   type_id: "group",
@@ -140,7 +140,7 @@ function applyValues(
   };
 }
 
-export function applyLongCharacterMetadata(
+function applyLongCharacterMetadata(
   index: LongWorkspaceIndex,
   characterId: string,
   { name, aliases, type_id: group }: LongEditMeta,
@@ -165,7 +165,7 @@ export function applyLongCharacterMetadata(
   return { index: { ...edited, characters }, changedFields };
 }
 
-export function applyLongChapterMetadata(
+function applyLongChapterMetadata(
   index: LongWorkspaceIndex,
   chapterCardId: string,
   { title, primary_arc_id: arcId }: LongEditMeta,

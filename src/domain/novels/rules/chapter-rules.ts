@@ -1,5 +1,5 @@
-import { byId } from "@/domain/core/by-id";
-import { validateUniqueValues } from "@/domain/core/distinct";
+import { byId } from "@/domain/core/lists/by-id";
+import { validateUniqueValues } from "@/domain/core/lists/distinct";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoizedRule, sameIn } from "./memoized-rule";

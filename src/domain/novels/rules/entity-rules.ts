@@ -1,10 +1,10 @@
-import { validateUniqueValues } from "@/domain/core/distinct";
+import { validateUniqueValues } from "@/domain/core/lists/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
 import {
   LONG_BOOK_LINE_FILE_ID,
   LONG_CHARACTER_OVERVIEW_FILE_ID,
   LONG_CHARACTER_OVERVIEW_PATH,
-} from "@/domain/novels/long-files";
+} from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { validateIds, validateOrder, validateOrderWithin } from "./list-rules";
 

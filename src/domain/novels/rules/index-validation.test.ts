@@ -1,10 +1,10 @@
 import { describe, expect, it, vi } from "vitest";
 import { type ParseResult, safeParse } from "@/domain/core/schema";
-import { canonicalCharacterContinuity } from "@/domain/novels/canonical-chapter-files";
+import { canonicalCharacterContinuity } from "@/domain/novels/files/canonical-chapter-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";
-import { generatedNovel } from "../../../../tests/support/novel";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { generatedNovel } from "../../../../tests/support/works/novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { canonicalLongWorkspaceIndexSchema, parseLongWorkspaceIndex } from "./index-validation";
 
 const TIME = "2026-01-01T00:00:00.000Z";
@@ -814,8 +814,8 @@ async function schemaWithoutFastPaths() {
     ...(await importOriginal<typeof import("./memoized-rule")>()),
     memoizedRule: (rule: unknown) => rule,
   }));
-  vi.doMock("@/domain/novels/file-references", async (importOriginal) => ({
-    ...(await importOriginal<typeof import("@/domain/novels/file-references")>()),
+  vi.doMock("@/domain/novels/files/references", async (importOriginal) => ({
+    ...(await importOriginal<typeof import("@/domain/novels/files/references")>()),
     filesPlainlyDiffer: () => false,
   }));
   const { canonicalLongWorkspaceIndexSchema } = await import("./index-validation");

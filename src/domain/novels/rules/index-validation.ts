@@ -6,8 +6,7 @@ import {
   fileListsOf,
   filesPlainlyDiffer,
   validateFileReferences,
-} from "@/domain/novels/file-references";
-import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
+} from "@/domain/novels/files/references";
 import {
   type LongWorkspaceIndex,
   LongWorkspaceIndexSnapshotObjectSchema,
@@ -19,10 +18,10 @@ import { lackingOnly, memoizedRule } from "./memoized-rule";
 import { validatePlot } from "./plot-rules";
 import { validateIndexProjection } from "./projection-rules";
 
-export { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+export { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 
 /** Validates every index that is read or written. */
-export const LongWorkspaceIndexSnapshotSchema: Schema<LongWorkspaceIndex> = memoizedSchema(
+const LongWorkspaceIndexSnapshotSchema: Schema<LongWorkspaceIndex> = memoizedSchema(
   v.pipe(
     LongWorkspaceIndexSnapshotObjectSchema,
     rules((index, addIssue, recordsAreSound) =>
@@ -63,14 +62,3 @@ const validateFilesOfSoundRecords = memoizedRule(
   },
   { chapters: lackingOnly(() => true) }, // removing files cannot create a duplicate
 );
-
-export function longForeshadowBeats(index: LongWorkspaceIndex): LongForeshadowingBeat[] {
-  return index.plot.foreshadowing.flatMap(({ beats }) => beats);
-}
-
-export function longForeshadowForBeat(
-  index: LongWorkspaceIndex,
-  beatId: string,
-): LongForeshadowing | undefined {
-  return index.plot.foreshadowing.find(({ beats }) => beats.some(({ id }) => id === beatId));
-}

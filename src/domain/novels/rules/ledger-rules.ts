@@ -1,4 +1,4 @@
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import type { ReportIssue } from "@/domain/core/schema";
 import { beatChapters } from "@/domain/novels/beat-chapters";
@@ -8,7 +8,7 @@ import {
   indexLedgerCommitMemberships,
   type LongLedgerCommit,
   longLedgerCommitContainsChapter,
-} from "@/domain/novels/ledger-commits";
+} from "@/domain/novels/ledger/commits";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { validateIds } from "./list-rules";

@@ -1,6 +1,6 @@
-import { byId } from "@/domain/core/by-id";
-import { validateUniqueValues } from "@/domain/core/distinct";
-import { countsUpWithin } from "@/domain/core/in-order";
+import { byId } from "@/domain/core/lists/by-id";
+import { validateUniqueValues } from "@/domain/core/lists/distinct";
+import { countsUpWithin } from "@/domain/core/lists/in-order";
 import type { IssuePath, ReportIssue } from "@/domain/core/schema";
 
 export function validateIds(
@@ -50,7 +50,7 @@ export function validateOrderWithin<Group extends string, Field extends string>(
 /** An entry's place in its list, and the order number that it carries. */
 type OrderedEntry = readonly [position: number, order: number];
 
-export function groupOrderedEntries<T>(
+function groupOrderedEntries<T>(
   items: readonly T[],
   keyOf: (item: T) => string,
   orderOf: (item: T) => number,
@@ -65,7 +65,7 @@ export function groupOrderedEntries<T>(
   return groups;
 }
 
-export function validateContiguousOrder(
+function validateContiguousOrder(
   entries: readonly OrderedEntry[],
   pathOf: (position: number) => IssuePath,
   label: string,

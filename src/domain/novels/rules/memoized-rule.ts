@@ -5,7 +5,7 @@ type Rule<Parts> = (parts: Parts, addIssue: ReportIssue) => void;
 /**
  * For inputs that a rule reads only in part: whether a new one is equivalent to one that passed.
  */
-type Likenesses<Parts> = {
+type Equivalences<Parts> = {
   readonly [Name in keyof Parts]?: (part: Parts[Name], passed: Parts[Name]) => boolean;
 };
 
@@ -15,21 +15,21 @@ type Likenesses<Parts> = {
  */
 export function memoizedRule<Parts extends object>(
   rule: Rule<Parts>,
-  likenesses: NoInfer<Likenesses<Parts>> = {},
+  equivalences: NoInfer<Equivalences<Parts>> = {},
 ): Rule<Parts> {
   /** Keyed weakly by the first input, so the entry is collected with it. */
   const passed = new WeakMap<object, Parts>();
-  const areAlike = (parts: Parts, before: Parts) => {
+  const areEquivalent = (parts: Parts, before: Parts) => {
     for (const name in parts) {
       if (parts[name] === before[name]) continue;
-      if (!likenesses[name]?.(parts[name], before[name])) return false;
+      if (!equivalences[name]?.(parts[name], before[name])) return false;
     }
     return true;
   };
   return (parts, addIssue) => {
     const [first] = Object.values(parts);
     const before = passed.get(first);
-    if (before && areAlike(parts, before)) {
+    if (before && areEquivalent(parts, before)) {
       passed.set(first, parts); // an old list kept here would keep later ones from being collected
       return;
     }

@@ -1,5 +1,5 @@
-import { byId } from "@/domain/core/by-id";
-import { seenBefore, validateUniqueValues } from "@/domain/core/distinct";
+import { byId } from "@/domain/core/lists/by-id";
+import { seenBefore, validateUniqueValues } from "@/domain/core/lists/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
 import {
   deriveLongForeshadowingStatusFromCommittedBeats,

@@ -1,7 +1,7 @@
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import type { IssuePath, ReportIssue } from "@/domain/core/schema";
-import type { LongContinuityFact, LongContinuityOpenLoop } from "@/domain/novels/continuity";
-import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger-commits";
+import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger/commits";
+import type { LongContinuityFact, LongContinuityOpenLoop } from "@/domain/novels/ledger/continuity";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { beatsById } from "./placed-beats";
 

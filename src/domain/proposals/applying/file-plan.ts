@@ -1,8 +1,8 @@
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/manifest";
 import { QuillmereError } from "@/domain/core/app-error";
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE } from "@/domain/novels/documents";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/operation-batch";

@@ -1,5 +1,5 @@
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {

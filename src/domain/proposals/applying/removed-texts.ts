@@ -1,5 +1,5 @@
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/manifest";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 

@@ -1,4 +1,4 @@
-import type { LongTouchpointDecision } from "@/domain/agent/long-vocabulary";
+import type { LongTouchpointDecision } from "@/domain/agent/tools/long-vocabulary";
 import { once } from "@/domain/core/once";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { changeEach } from "@/domain/novels/changes/kept-parts";
@@ -7,7 +7,7 @@ import {
   type LongForeshadowing,
   type LongForeshadowingBeat,
 } from "@/domain/novels/foreshadowing";
-import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger/record";
 import type { LongPlot } from "@/domain/novels/long-index";
 
 export interface BatchDecisionRequest {

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { setLongChapterPrimaryArc } from "@/domain/novels/changes/chapter-mutations";
 import { setLongVolumeChapterOrder } from "@/domain/novels/changes/chapter-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { smallNovel } from "../../../../tests/support/small-novel";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { longChapterBindingImpact, longChapterOrderWarnings } from "./chapter-change-impact";
 
 const novel = smallNovel([]);

@@ -1,7 +1,7 @@
-import { byId } from "@/domain/core/by-id";
-import { cutText } from "@/domain/core/cut-text";
-import { grouped } from "@/domain/core/grouped";
-import { isReorderingOf, sameEntries } from "@/domain/core/reordering";
+import { byId } from "@/domain/core/lists/by-id";
+import { grouped } from "@/domain/core/lists/grouped";
+import { isReorderingOf, sameEntries } from "@/domain/core/lists/reordering";
+import { cutText } from "@/domain/core/text/cut-text";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
@@ -118,7 +118,7 @@ function reanchoredBeats(
   );
 }
 
-/** Not named and named as null mean the same. */
+/** An absent anchor equals a null one. */
 function sameAnchor(a: string | null | undefined, b: string | null | undefined): boolean {
   return (a ?? null) === (b ?? null);
 }

@@ -1,11 +1,15 @@
 import { describe, expect, it } from "vitest";
+import { longLedgerCommitFileId } from "@/domain/novels/files/long-files";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
-import { longLedgerCommitFileId } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../../../../tests/support/novel";
-import { CHANGED_AT, commitRequest, fullReadings } from "../../../../tests/support/novel-changes";
-import { beat } from "../../../../tests/support/small-novel";
+import { generatedNovel } from "../../../../tests/support/works/novel";
+import {
+  CHANGED_AT,
+  commitRequest,
+  fullReadings,
+} from "../../../../tests/support/works/novel-changes";
+import { beat } from "../../../../tests/support/works/small-novel";
 import {
   continuityBatchesInvalidatedByChapterDeletion,
   type LongContinuityChapterEvidence,

@@ -1,11 +1,11 @@
 import * as v from "valibot";
+import { contentRevisionSchema } from "@/domain/agent/revisions";
 import {
   type LongTouchpointDecision,
   longTouchpointDecisionSchema,
-} from "@/domain/agent/long-vocabulary";
-import { contentRevisionSchema } from "@/domain/agent/revisions";
-import { areDistinct } from "@/domain/core/distinct";
+} from "@/domain/agent/tools/long-vocabulary";
 import { trimmedTextSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { parse, type RecordOf } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { workspaceFileReferenceSchema } from "@/domain/core/workspace-records";
@@ -13,21 +13,19 @@ import { beatChapters } from "@/domain/novels/beat-chapters";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { changeEach } from "@/domain/novels/changes/kept-parts";
 import { continuityFilesOf, type LongChapterFiles } from "@/domain/novels/chapters";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
-import { type LongLedgerCommit, longLedgerCommitChapterIds } from "@/domain/novels/ledger-commits";
-import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
-import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import { type LongLedgerCommit, longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger/record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger/record-rules";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { applyBatchDecisions } from "./batch-decisions";
 import { committedChapterIdsSchema, verifiedBeatIdsSchema } from "./operations";
 
-export { LongLedgerCommitRecordSchema as longContinuityLedgerRecordV2Schema } from "@/domain/novels/ledger-record-rules";
-
 /** Consecutive chapters that go into the ledger together. The last one is the checkpoint. */
-export const longContinuityCommitRequestV2Schema = v.strictObject({
+const longContinuityCommitRequestV2Schema = v.strictObject({
   commitId: prefixedWorkspaceIdSchema("commit"),
   batchId: prefixedWorkspaceIdSchema("batch"),
   chapterCardIds: committedChapterIdsSchema,
@@ -43,7 +41,7 @@ export const longContinuityCommitRequestV2Schema = v.strictObject({
 export type LongContinuityCommitRequest = RecordOf<typeof longContinuityCommitRequestV2Schema>;
 
 /** How the agent has read a chapter before it commits it. */
-export const longContinuityChapterEvidenceV2Schema = v.strictObject({
+const longContinuityChapterEvidenceV2Schema = v.strictObject({
   chapterCardId: prefixedWorkspaceIdSchema("chapter"),
   bodyRevision: contentRevisionSchema,
   fullRead: v.boolean(),
@@ -256,7 +254,7 @@ export function longBatchTouchpoints(
 }
 
 /** Every touchpoint of the chapters must be decided, and decided once. */
-export function assertLongTouchpointDecisions(
+function assertLongTouchpointDecisions(
   index: LongWorkspaceIndex,
   chapterCardIds: readonly string[],
   decisions: readonly LongTouchpointDecision[],
@@ -283,13 +281,13 @@ export function continuityBatchesInvalidatedByChapterDeletion(
   deletedChapterIds: readonly string[],
 ) {
   const deleted = new Set(deletedChapterIds);
-  const fallen = ledger.commits
+  const dropped = ledger.commits
     .map((commit) => ({ id: commit.id, chapterIds: longLedgerCommitChapterIds(commit) }))
     .filter(({ chapterIds }) => chapterIds.some((id) => deleted.has(id)));
-  const commitIds = fallen.map(({ id }) => id);
+  const commitIds = dropped.map(({ id }) => id);
   return {
     commitIds,
     batchIds: [...commitIds], // a batch goes by the id of its commit
-    chapterCardIds: [...new Set(fallen.flatMap(({ chapterIds }) => chapterIds))],
+    chapterCardIds: [...new Set(dropped.flatMap(({ chapterIds }) => chapterIds))],
   };
 }

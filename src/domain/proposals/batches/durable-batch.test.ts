@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../../../../tests/support/novel";
-import { committing, renaming } from "../../../../tests/support/novel-changes";
+import { generatedNovel } from "../../../../tests/support/works/novel";
+import { committing, renaming } from "../../../../tests/support/works/novel-changes";
 import { planLongWorkspaceOperationBatchV1 } from "./batch-planning";
 import {
   durableLongOperationBatch,

@@ -36,7 +36,7 @@ const durableFieldsSchema = v.strictObject({
 export type DurableLongOperationBatch = RecordOf<typeof durableFieldsSchema>;
 
 /** A batch as a proposal keeps it: it grows with the change, and not with the novel. */
-export const durableLongOperationBatchSchema = v.pipe(
+const durableLongOperationBatchSchema = v.pipe(
   durableFieldsSchema,
   rules((batch, addIssue) => validateDurableBatch(batch, addIssue)),
 );

@@ -1,12 +1,12 @@
 import * as v from "valibot";
 import { agentTargetLane } from "@/domain/agent/targets";
-import { cutText } from "@/domain/core/cut-text";
 import {
   trimmedTextSchema,
   wholeNumberSchema,
   workspaceTitleSchema,
 } from "@/domain/core/field-schemas";
 import type { RecordOf, ReportIssue } from "@/domain/core/schema";
+import { cutText } from "@/domain/core/text/cut-text";
 import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import { longTargetSchema } from "./novel-targets";
 import { type LongWorkspaceOperation, longOperationEffects, targetLaneSchema } from "./operations";

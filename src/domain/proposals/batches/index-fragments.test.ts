@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../../../../tests/support/novel";
+import { generatedNovel } from "../../../../tests/support/works/novel";
 import { longIndexFragments, longIndexFragmentView } from "./index-fragments";
 
 /** Three volumes of four chapters; the ledger has recorded the first six, one by one. */

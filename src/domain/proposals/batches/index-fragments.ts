@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { parse, type RecordOf } from "@/domain/core/schema";
-import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
+import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/ledger/continuity";
 import {
   LongPlotIndexSchema,
   type LongWorkspaceIndex,

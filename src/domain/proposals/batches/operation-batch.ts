@@ -1,13 +1,13 @@
 import * as v from "valibot";
 import { agentTargetLane } from "@/domain/agent/targets";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
-import { sameEntries } from "@/domain/core/reordering";
+import { sameEntries } from "@/domain/core/lists/reordering";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {
   longLedgerCommitChapterIds,
   longLedgerCommitCheckpointChapterId,
-} from "@/domain/novels/ledger-commits";
+} from "@/domain/novels/ledger/commits";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { longWorkspaceImpactPreviewSchema, validateLongWorkspaceImpact } from "./impact-preview";
 import { type LongTarget, targetsIn } from "./novel-targets";

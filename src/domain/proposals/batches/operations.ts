@@ -1,13 +1,13 @@
 import * as v from "valibot";
 import { contentRevisionSchema } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
-import { agentContinuityCheckpointOutputsSchema } from "@/domain/agent/tool-intents";
-import { areDistinct } from "@/domain/core/distinct";
+import { agentContinuityCheckpointOutputsSchema } from "@/domain/agent/tools/intents";
 import { trimmedTextSchema, workspaceTitleSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { LONG_BUILTIN_CHARACTER_TYPE_IDS } from "@/domain/novels/characters";
-import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger/record-rules";
 import { type LongTarget, longTargetSchema } from "./novel-targets";
 
 const MOST_TARGETS = 100_000;

@@ -1,4 +1,4 @@
-import { TEXT_ATTACHMENT_MAX_LENGTH } from "@/domain/conversation/attachments";
+import { TEXT_ATTACHMENT_MAX_LENGTH } from "@/domain/conversation/attachments/attachments";
 import { QuillmereError } from "@/domain/core/app-error";
 
 interface OpenElement {

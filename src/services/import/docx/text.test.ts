@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
-import { documentXml, docxOf, paragraph, zipOf } from "../../../../tests/support/documents";
-import { expectSampleOutcome, sampleDocuments } from "../../../../tests/support/sample-documents";
+import {
+  documentXml,
+  docxOf,
+  paragraph,
+  zipOf,
+} from "../../../../tests/support/documents/builders";
+import { expectSampleOutcome, sampleDocuments } from "../../../../tests/support/documents/samples";
 import { describeWithSamples } from "../../../../tests/support/samples";
 import { Dice } from "../../../../tests/support/walk/dice";
 import { extractDocxText } from "./text";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { pdfJsExtractor } from "@/platform/pdf/extractor";
-import { lockedPdf, pdfOf } from "../../../../tests/support/documents";
-import { testPdfReading } from "../../../../tests/support/pdf-contract";
+import { lockedPdf, pdfOf } from "../../../../tests/support/documents/builders";
+import { testPdfReading } from "../../../../tests/support/documents/pdf-contract";
 import { Dice } from "../../../../tests/support/walk/dice";
 import { extractTextWithInfo } from "./info";
 import { extractPdfText, readPdfPages } from "./text";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { zipOf } from "../../../../tests/support/documents";
+import { zipOf } from "../../../../tests/support/documents/builders";
 import { readZipEntry } from "./archive";
 
 const entry = { name: "目录/a.txt", content: "话说天下大势" };

@@ -1,5 +1,6 @@
 import { utf8Decode } from "@/domain/core/sha256";
 import { crc32 } from "./crc32";
+import { DEFLATED, DIRECTORY_ENTRY, END_RECORD, LOCAL_HEADER, STORED } from "./format";
 import { inflateRaw } from "./inflate";
 
 interface Directory {
@@ -19,14 +20,10 @@ interface Entry {
   readonly headerOffset: number;
 }
 
-const END_RECORD = { signature: 0x06054b50, size: 22 };
-const DIRECTORY_ENTRY = { signature: 0x02014b50, size: 46 };
-const LOCAL_HEADER = { signature: 0x04034b50, size: 30 };
 const MAX_COMMENT_BYTES = 0xffff;
 const MAX_ENTRIES = 4096;
-const STORED = 0;
-const DEFLATED = 8;
 const ENCRYPTION_FLAGS = 0b100_0001;
+const DATA_DESCRIPTOR_FLAG = 0b1000;
 
 /**
  * The checked content of the one entry with exactly this name. ZIP64, several disks and encryption
@@ -38,9 +35,32 @@ export function readZipEntry(bytes: Uint8Array, name: string, maxBytes: number):
   const [entry, duplicate] = listEntries(archive, directory).filter((one) => one.name === name);
   if (!entry) throw new Error("Missing document");
   if (duplicate) throw new Error("Duplicate document");
-  if (entry.size > maxBytes) throw new Error("Unsupported entry");
+  return contentOf(entry, dataOf(archive, entry, directory), maxBytes);
+}
 
+/** The same for an archive that holds this entry and nothing else, described alike in both headers. */
+export function readOnlyZipEntry(bytes: Uint8Array, name: string, maxBytes: number): Uint8Array {
+  const archive = new ArchiveBytes(bytes);
+  const directory = findDirectory(archive);
+  const [entry, other] = listEntries(archive, directory);
+  if (entry?.name !== name || other) throw new Error("Unexpected entry");
+  if (
+    entry.headerOffset !== 0 ||
+    (entry.flags & DATA_DESCRIPTOR_FLAG) !== 0 ||
+    archive.uint32(14) !== entry.checksum ||
+    archive.uint32(18) !== entry.compressedSize ||
+    archive.uint32(22) !== entry.size
+  ) {
+    throw new Error("Unsupported entry");
+  }
   const data = dataOf(archive, entry, directory);
+  const dataEnd = data.byteOffset - bytes.byteOffset + data.length;
+  if (dataEnd !== directory.start) throw new Error("Unlisted entry");
+  return contentOf(entry, data, maxBytes);
+}
+
+function contentOf(entry: Entry, data: Uint8Array, maxBytes: number): Uint8Array {
+  if (entry.size > maxBytes) throw new Error("Unsupported entry");
   const content = entry.method === STORED ? data : inflateRaw(data, maxBytes);
   if (content.length !== entry.size || crc32(content) !== entry.checksum) {
     throw new Error("Invalid checksum");

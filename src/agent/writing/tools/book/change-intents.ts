@@ -2,7 +2,7 @@
 import { resolveWritingEditSummary, textChange } from "@/agent/writing/tools/edits";
 import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
-import type { AgentEditChange } from "@/domain/agent/tool-intents";
+import type { AgentEditChange } from "@/domain/agent/tools/intents";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import type { BookDeleteArguments, BookEditArguments } from "./contracts";
 import { findBookEntry } from "./state";

@@ -16,7 +16,7 @@ import { editSummaryParameter, replacementsParameter } from "@/agent/writing/too
 import type { ToolContract } from "@/agent/writing/tools/execution";
 import { askUserQuestionParameters } from "@/agent/writing/tools/question";
 import { loadSkillParameters, materialQueryParameters } from "@/agent/writing/tools/resources";
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
 import type { MaterialKind } from "@/domain/catalog/kinds";
 
 export interface BookToolOptions {

@@ -1,6 +1,9 @@
 import { provisionalId } from "@/agent/toolkit/stable-token";
 import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
-import { type AgentCreateIntent, agentCreateIntentSchema } from "@/domain/agent/create-intents";
+import {
+  type AgentCreateIntent,
+  agentCreateIntentSchema,
+} from "@/domain/agent/tools/create-intents";
 import { MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import { parse } from "@/domain/core/schema";
 import type { BookCreateArguments } from "./contracts";

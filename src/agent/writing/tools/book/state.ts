@@ -1,6 +1,6 @@
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
-import type { AgentCreateIntent } from "@/domain/agent/create-intents";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
+import type { AgentCreateIntent } from "@/domain/agent/tools/create-intents";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 
 export interface BookToolEntry {
@@ -25,7 +25,7 @@ export interface BookToolState {
   readonly provisionalIds: Set<string>;
 }
 
-export const LIST_OF_KIND = {
+const LIST_OF_KIND = {
   character: "characters",
   plot_stage: "plotStages",
   draft_section: "draftSections",

@@ -5,8 +5,8 @@ import {
   bookDirectory,
   directoryEntry,
   runtimeContext,
-} from "../../../../../tests/support/runtime-contexts";
-import { plainResult, writingTools } from "../../../../../tests/support/writing-tools";
+} from "../../../../../tests/support/agent/runtime-contexts";
+import { plainResult, writingTools } from "../../../../../tests/support/agent/writing-tools";
 import { createBookToolState } from "./state";
 
 const WORKSPACE = { kind: "workspace", id: " workspace " };

@@ -17,14 +17,17 @@ import {
   normalizeLoadSkill,
   normalizeMaterialQuery,
 } from "@/agent/writing/tools/resources";
-import { appendWritingContentCounts, proposalContentTargets } from "@/domain/agent/content-counts";
 import {
   availableProfileResourceScope,
   writingAgentProfileForWorkspace,
 } from "@/domain/agent/profiles";
 import { formatBookReadResult } from "@/domain/agent/reads/book";
-import type { WritingAgentToolIntent } from "@/domain/agent/tool-intents";
-import type { WritingAgentToolResult } from "@/domain/agent/tool-results";
+import {
+  appendWritingContentCounts,
+  proposalContentTargets,
+} from "@/domain/agent/tools/content-counts";
+import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
+import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import { bookDeleteIntent, bookEditIntent } from "./change-intents";
 import {
   type BookCreateArguments,

@@ -2,9 +2,10 @@
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import { refuse } from "@/agent/writing/tools/refusal";
 import type { LongDirectorySnapshot } from "@/domain/agent/directory-snapshot";
-import type { LongAddress } from "@/domain/agent/long-vocabulary";
 import { type WritingAgentTarget, writingAgentTargetSchema } from "@/domain/agent/targets";
+import type { LongAddress } from "@/domain/agent/tools/long-vocabulary";
 import { parse } from "@/domain/core/schema";
+import { CHARACTER_DOCUMENT_LABELS } from "@/domain/proposals/planning/long/locations";
 
 type LongRun = Pick<WritingAgentRunContext, "runtimeContext">;
 type LongKind = Extract<WritingAgentTarget, { workspaceType: "long" }>["kind"];
@@ -24,13 +25,6 @@ const KIND_BY_ID_PREFIX: ReadonlyMap<string, LongKind> = new Map([
   ["beat", "beat"],
 ]);
 
-const CHARACTER_DOCUMENT_LABELS = new Map([
-  ["core_profile", "核心档案"],
-  ["relationships", "人物关系"],
-  ["current_state", "当前状态"],
-  ["history", "历史轨迹"],
-]);
-
 const CHAPTER_DOCUMENT_LABELS = new Map([
   ["card", "章卡"],
   ["body", "正文"],
@@ -46,7 +40,7 @@ const DOCUMENTS_BY_KIND = new Map([
     "character",
     {
       noun: "人物",
-      labels: CHARACTER_DOCUMENT_LABELS,
+      labels: new Map(Object.entries(CHARACTER_DOCUMENT_LABELS)),
       meta: "core_profile",
       delete: "core_profile",
     },

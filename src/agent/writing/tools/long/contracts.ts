@@ -14,8 +14,8 @@ import { editSummaryParameter, replacementsParameter } from "@/agent/writing/too
 import type { ToolContract } from "@/agent/writing/tools/execution";
 import { askUserQuestionParameters } from "@/agent/writing/tools/question";
 import { loadSkillParameters, materialQueryParameters } from "@/agent/writing/tools/resources";
-import { LONG_CREATE_KINDS } from "@/domain/agent/long-vocabulary";
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import { LONG_CREATE_KINDS } from "@/domain/agent/tools/long-vocabulary";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
 import { AGENT_MATERIAL_KINDS } from "@/domain/catalog/resource-bindings";
 import {
   chapterContextIdParameter,

@@ -1,7 +1,7 @@
 // The field schemas of a novel's tools.
 import { type TSchema, Type } from "typebox";
 import { kilnStringEnum, strictObject, textParameter } from "@/agent/toolkit/parameters";
-import { LONG_STAGES, LONG_TOOL_DOCUMENTS } from "@/domain/agent/long-vocabulary";
+import { LONG_STAGES, LONG_TOOL_DOCUMENTS } from "@/domain/agent/tools/long-vocabulary";
 import { ID_MAX_LENGTH } from "@/domain/core/workspace-ids";
 import { LONG_BUILTIN_CHARACTER_TYPE_IDS } from "@/domain/novels/characters";
 import {

@@ -4,14 +4,14 @@ import { provisionalId } from "@/agent/toolkit/stable-token";
 import { resolveWritingEditSummary, textChange } from "@/agent/writing/tools/edits";
 import type { ToolRunContext } from "@/agent/writing/tools/execution";
 import { refuse } from "@/agent/writing/tools/refusal";
+import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
 import {
   LONG_STAGE_ROOTS,
   type LongCreateInput,
   longCommitInputSchema,
   longCreateInputSchema,
   longEditMetaSchema,
-} from "@/domain/agent/long-vocabulary";
-import type { WritingAgentToolIntent } from "@/domain/agent/tool-intents";
+} from "@/domain/agent/tools/long-vocabulary";
 import { parse } from "@/domain/core/schema";
 import { isLongRecordTarget } from "@/domain/novels/index-records/records";
 import { longEditTargetTitle, normalizeLongAddress } from "./address";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { writingTools } from "../../../../../tests/support/writing-tools";
+import { writingTools } from "../../../../../tests/support/agent/writing-tools";
 
 const COMMIT = { summary: "归档", foreshadowing_touchpoint_decisions: [] };
 const LIN_IN_CHAPTER = { id: "character_lin", document: "history", chapter_id: "chapter_2" };

@@ -8,8 +8,8 @@ import {
 } from "@/agent/writing/tools/execution";
 import { questionHandler } from "@/agent/writing/tools/question";
 import { normalizeLoadSkill, normalizeMaterialQuery } from "@/agent/writing/tools/resources";
-import type { WritingAgentToolIntent } from "@/domain/agent/tool-intents";
-import type { WritingAgentToolName } from "@/domain/agent/tool-names";
+import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
+import type { WritingAgentToolName } from "@/domain/agent/tools/names";
 import { longToolContract } from "./contracts";
 import {
   type LongRun,

@@ -1,4 +1,4 @@
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import {
   LONG_FORESHADOWING_BEAT_TYPE_LABELS,

@@ -1,4 +1,4 @@
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { type LongChapterFiles, placesOfChapterFiles } from "@/domain/novels/chapters";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";

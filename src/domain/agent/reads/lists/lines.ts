@@ -1,6 +1,6 @@
-import type { LongStage } from "@/domain/agent/long-vocabulary";
+import type { LongStage } from "@/domain/agent/tools/long-vocabulary";
 
-export const LONG_LIST_STAGE_LABELS: Readonly<Record<LongStage, string>> = {
+const LONG_LIST_STAGE_LABELS: Readonly<Record<LongStage, string>> = {
   worldbuilding: "世界观",
   character: "人物",
   plot: "剧情",

@@ -1,7 +1,7 @@
 import { LONG_BOOK_LINE_ID, longEntityKindForId } from "@/domain/agent/entity-kinds";
-import { byId } from "@/domain/core/by-id";
-import { grouped } from "@/domain/core/grouped";
-import { inOrder } from "@/domain/core/in-order";
+import { byId } from "@/domain/core/lists/by-id";
+import { grouped } from "@/domain/core/lists/grouped";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import {
   LONG_FORESHADOWING_BEAT_TYPE_LABELS,

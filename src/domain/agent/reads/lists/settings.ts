@@ -1,5 +1,5 @@
 import { LONG_CHARACTER_OVERVIEW_ID } from "@/domain/agent/entity-kinds";
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { findLongObject } from "@/domain/novels/index-records/objects";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { groupLines, itemText, listScopeHeader, nextReadLine, sortedThenById } from "./lines";

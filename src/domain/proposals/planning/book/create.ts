@@ -1,7 +1,7 @@
-import type { AgentCreateIntent } from "@/domain/agent/create-intents";
+import type { AgentCreateIntent } from "@/domain/agent/tools/create-intents";
 import { newDocument, numbered } from "@/domain/books/edits";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import type { BookDocumentWrite } from "@/domain/proposals/book-batch";
 import type { PlanningContext } from "@/domain/proposals/planning/context";

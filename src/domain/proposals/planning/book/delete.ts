@@ -1,7 +1,7 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { numbered } from "@/domain/books/edits";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { type BookDocumentWrite, clearsDocument } from "@/domain/proposals/book-batch";
 import type { BookChange } from "./change";
 import { planContentEdit } from "./edit";

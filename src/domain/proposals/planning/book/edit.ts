@@ -1,4 +1,4 @@
-import type { AgentEditChange } from "@/domain/agent/tool-intents";
+import type { AgentEditChange } from "@/domain/agent/tools/intents";
 import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import type { BookDocumentWrite } from "@/domain/proposals/book-batch";

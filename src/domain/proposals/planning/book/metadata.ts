@@ -1,7 +1,7 @@
-import type { AgentEditChange } from "@/domain/agent/tool-intents";
+import type { AgentEditChange } from "@/domain/agent/tools/intents";
 import { numbered } from "@/domain/books/edits";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { inOrder, moved } from "@/domain/core/in-order";
+import { inOrder, moved } from "@/domain/core/lists/in-order";
 import { type BookDocumentTarget, characterStateTitle } from "./locations";
 
 type MetadataChange = Extract<AgentEditChange, { readonly mode: "metadata" }>;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import type { BookTarget } from "@/domain/proposals/book-batch";
-import { smallBook } from "../../../../../tests/support/small-book";
-import { deleting } from "../../../../../tests/support/staging";
+import { deleting } from "../../../../../tests/support/storage/staging";
+import { smallBook } from "../../../../../tests/support/works/small-book";
 import { mergeBookOperationBatches } from "./merge-batches";
 import { type BookIntent, planBookProposal } from "./plan";
 

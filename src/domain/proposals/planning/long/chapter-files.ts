@@ -1,9 +1,9 @@
-import { canonicalCharacterContinuity } from "@/domain/novels/canonical-chapter-files";
 import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
-import { longChapterWorldRevealsFileId } from "@/domain/novels/long-files";
+import { canonicalCharacterContinuity } from "@/domain/novels/files/canonical-chapter-files";
+import { longChapterWorldRevealsFileId } from "@/domain/novels/files/long-files";
+import { longChapterContinuityFilePath, longReference } from "@/domain/novels/files/long-layout";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { longChapterContinuityFilePath, longReference } from "@/domain/novels/long-layout";
 
 // A chapter gets its world reveals and its characters' continuity files only when they are needed.
 

@@ -1,6 +1,6 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import {
   type InvalidatedLongCommits,
   invalidateLongCommits,

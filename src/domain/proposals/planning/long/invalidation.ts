@@ -1,5 +1,5 @@
 import { longObjects } from "@/domain/novels/index-records/objects";
-import { longLedgerCommitChapterIds } from "@/domain/novels/ledger-commits";
+import { longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 

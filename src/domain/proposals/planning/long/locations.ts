@@ -1,12 +1,12 @@
 import { isLongChapterContinuityReadOnly } from "@/domain/novels/documents";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import {
   findLongObject,
   type LongObjectKind,
   type LongObjects,
 } from "@/domain/novels/index-records/objects";
 import type { LongRecordTarget } from "@/domain/novels/index-records/records";
-import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger-commits";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { documentTitle } from "@/domain/proposals/planning/titles";

@@ -1,4 +1,4 @@
-import type { AgentEditChange } from "@/domain/agent/tool-intents";
+import type { AgentEditChange } from "@/domain/agent/tools/intents";
 import { parse, type Schema } from "@/domain/core/schema";
 import {
   LongForeshadowingBeatTypeSchema,

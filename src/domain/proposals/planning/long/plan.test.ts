@@ -1,12 +1,16 @@
 import { describe, expect, test } from "vitest";
-import { agentCreateIntentSchema } from "@/domain/agent/create-intents";
+import { agentCreateIntentSchema } from "@/domain/agent/tools/create-intents";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import { parse } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
-import { generatedNovel } from "../../../../../tests/support/novel";
-import { ledgerProjection, smallNovel, WRITTEN_AT } from "../../../../../tests/support/small-novel";
-import { deleting, longCreate } from "../../../../../tests/support/staging";
+import { deleting, longCreate } from "../../../../../tests/support/storage/staging";
+import { generatedNovel } from "../../../../../tests/support/works/novel";
+import {
+  ledgerProjection,
+  smallNovel,
+  WRITTEN_AT,
+} from "../../../../../tests/support/works/small-novel";
 import { hasSubstantiveMarkdownBody } from "./document-facts";
 import { planAgentLongOperation } from "./plan";
 import { chapterTarget, characterTarget, objectTarget } from "./targets";
@@ -141,6 +145,24 @@ describe("a create", () => {
       );
     },
   );
+
+  test("of the entity character starts its two documents, and needs its type", () => {
+    const novel = smallNovel();
+    const type = { id: "chartype_x", title: "过客", order: novel.characterTypes.length + 1 };
+    const intent = parse(agentCreateIntentSchema, {
+      ...{ tool: "create", workspaceType: "long", title: "阿青", summary: "新建" },
+      ...{ entity: "character", provisionalId: "character_x", afterId: null },
+      ...{ parentId: type.id, characterTypeId: type.id },
+    });
+    const withType = { ...novel, characterTypes: [...novel.characterTypes, type] };
+    const { resultIndex, documentWrites } = plan(intent, withType);
+    expect(resultIndex.characters.at(-1)).toMatchObject({ name: "阿青", group: type.id });
+    expect(documentWrites.map(({ target }) => target)).toMatchObject([
+      { id: "character_x", document: "core_profile" },
+      { id: "character_x", document: "relationships" },
+    ]);
+    expect(() => plan(intent)).toThrow("人物需要有效的人物类型");
+  });
 });
 
 describe("a metadata change", () => {

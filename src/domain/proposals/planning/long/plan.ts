@@ -1,5 +1,6 @@
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
+import { UnchangedVolumeChapterOrder } from "@/domain/novels/changes/chapter-order";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import {
   applyLongPublicMeta,
@@ -94,7 +95,16 @@ function editMetadata(
   target: LongTarget,
   { longMeta, change }: ToolIntentOf<"edit">,
 ): LongMetadataEdit {
-  if (longMeta) return applyLongPublicMeta(index, target, longMeta);
-  if (change.mode === "metadata") return applyLongMetadata(index, target, change);
+  if (change.mode === "metadata") {
+    return longMeta
+      ? applyLongPublicMeta(index, target, longMeta)
+      : applyLongMetadata(index, target, change);
+  }
+  try {
+    if (longMeta) return applyLongPublicMeta(index, target, longMeta);
+  } catch (failure) {
+    // A volume's new text is a change even when the chapter order sent with it is none.
+    if (!(failure instanceof UnchangedVolumeChapterOrder)) throw failure;
+  }
   return { index, changedFields: ["content"] };
 }

@@ -1,4 +1,4 @@
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { FragmentContext } from "@/domain/proposals/batches/fragment-context";
 import { type Entity, groupOf, ORDER_RULES, type OrderRule, orderOf } from "./entity-order";

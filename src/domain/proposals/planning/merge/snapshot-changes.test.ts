@@ -8,8 +8,8 @@ import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-v
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
 import { planAgentLongOperation } from "@/domain/proposals/planning/long/plan";
 import { chapterTarget } from "@/domain/proposals/planning/long/targets";
-import { smallNovel } from "../../../../../tests/support/small-novel";
-import { deleting } from "../../../../../tests/support/staging";
+import { deleting } from "../../../../../tests/support/storage/staging";
+import { smallNovel } from "../../../../../tests/support/works/small-novel";
 import { applyProposalSnapshotChanges } from "./snapshot-changes";
 
 const NOW = "2026-02-01T00:00:00.000Z";

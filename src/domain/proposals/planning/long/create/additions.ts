@@ -1,15 +1,15 @@
-import { canonicalChapterFiles } from "@/domain/novels/canonical-chapter-files";
+import { canonicalChapterFiles } from "@/domain/novels/files/canonical-chapter-files";
+import { longStoryPlotBodyFileId } from "@/domain/novels/files/long-files";
+import { canonicalCharacterFiles, longReference } from "@/domain/novels/files/long-layout";
+import { worldbuildingItem } from "@/domain/novels/files/worldbuilding-files";
 import {
   findLongObject,
   type LongObjects,
   withLongObject,
   withLongObjectValues,
 } from "@/domain/novels/index-records/objects";
-import { longStoryPlotBodyFileId } from "@/domain/novels/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { canonicalCharacterFiles, longReference } from "@/domain/novels/long-layout";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
-import { worldbuildingItem } from "@/domain/novels/worldbuilding-files";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import type { LongWorkspaceDocumentWrite } from "@/domain/proposals/batches/operations";
 import type { LongChange } from "@/domain/proposals/planning/long/change";

@@ -1,6 +1,6 @@
 import type { LongChapterFiles } from "@/domain/novels/chapters";
+import { longStoryPlotFilePath } from "@/domain/novels/files/long-layout";
 import { findLongObject } from "@/domain/novels/index-records/objects";
-import { longStoryPlotFilePath } from "@/domain/novels/long-layout";
 import type { LongChange } from "@/domain/proposals/planning/long/change";
 import {
   findChapterFiles,

@@ -1,11 +1,11 @@
-import type { AgentCreateIntent } from "@/domain/agent/create-intents";
+import type { AgentCreateIntent } from "@/domain/agent/tools/create-intents";
+import { longStorageKey, longStoryPlotFilePath } from "@/domain/novels/files/long-layout";
 import {
   findLongObject,
   type LongObjectKind,
   withLongObject,
 } from "@/domain/novels/index-records/objects";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { longStorageKey, longStoryPlotFilePath } from "@/domain/novels/long-layout";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import type { LongChange } from "@/domain/proposals/planning/long/change";
 import {

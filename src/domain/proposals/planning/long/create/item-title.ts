@@ -1,4 +1,4 @@
-import type { LongCreateMeta } from "@/domain/agent/long-vocabulary";
+import type { LongCreateMeta } from "@/domain/agent/tools/long-vocabulary";
 import { missingMeta } from "./request";
 
 const TITLE_MAX_LENGTH = 256;

@@ -1,4 +1,4 @@
-import type { LongCreateInput } from "@/domain/agent/long-vocabulary";
+import type { LongCreateInput } from "@/domain/agent/tools/long-vocabulary";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChange } from "@/domain/proposals/planning/long/change";
 import * as documents from "./documents";

@@ -1,5 +1,5 @@
-import type { AgentCreateIntent } from "@/domain/agent/create-intents";
-import type { LongCreateMeta } from "@/domain/agent/long-vocabulary";
+import type { AgentCreateIntent } from "@/domain/agent/tools/create-intents";
+import type { LongCreateMeta } from "@/domain/agent/tools/long-vocabulary";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 
 export type PublicCreateIntent = Extract<AgentCreateIntent, { readonly entity: "long_object" }>;
