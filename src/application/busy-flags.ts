@@ -1,4 +1,4 @@
-/** What is going on in the app. Only the gate sets these, and only the selectors below read them. */
+/** What is going on in the app. The gate sets these; `isBlocked` says what they keep out. */
 export interface BusyFlags {
   readonly phase: "booting" | "ready" | "error";
   /** The open document, the conversation, a work or the models are being switched or rewritten. */
@@ -10,10 +10,24 @@ export interface BusyFlags {
   readonly isApplyingProposal: boolean;
   /** A proposal replaces or removes the open document, and the editor does not show the result yet. */
   readonly isOpenDocumentStale: boolean;
+  /** A library is being opened, closed or changed, or one of its proposals decided. */
+  readonly libraryPending: boolean;
+  /** A library, a group or an entry is being created or saved from outside the library's pages. */
+  readonly isMutatingCatalog: boolean;
+  /** Set together with `isSwitchingWorkspace` while the official service's models are managed. */
+  readonly modelManagementPending: boolean;
+  /** A sync request is running. The author may go on typing until it begins to write. */
+  readonly syncPending: boolean;
   /** The proposals whose decision is queued or running. */
   readonly agentProposalActionIds: readonly string[];
   /** The questions whose answer or cancellation is being stored. */
   readonly agentQuestionActionIds: readonly string[];
+  /** The team catalog is being loaded or changed, or a team is being imported or exported. */
+  readonly agentTeamPending: boolean;
+  /** Equals `activeRunId` while a team member is being drafted. */
+  readonly agentTeamAuthoringRunId: string | null;
+  /** The data of short-story analysis is being loaded or changed, or an analysis is running. */
+  readonly shortAnalysisBusy: boolean;
 }
 
 export const INITIAL_BUSY_FLAGS: BusyFlags = {
@@ -23,11 +37,25 @@ export const INITIAL_BUSY_FLAGS: BusyFlags = {
   conversationRewritePending: false,
   isApplyingProposal: false,
   isOpenDocumentStale: false,
+  libraryPending: false,
+  isMutatingCatalog: false,
+  modelManagementPending: false,
+  syncPending: false,
   agentProposalActionIds: [],
   agentQuestionActionIds: [],
+  agentTeamPending: false,
+  agentTeamAuthoringRunId: null,
+  shortAnalysisBusy: false,
 };
 
-const ANY_CHANGE = ["isSwitchingWorkspace", "isApplyingProposal", "activeRunId"] as const;
+const LIBRARY_CHANGE = ["libraryPending", "isMutatingCatalog"] as const;
+const LOCAL_CHANGE = [
+  ...LIBRARY_CHANGE,
+  "isSwitchingWorkspace",
+  "isApplyingProposal",
+  "activeRunId",
+] as const;
+const ANY_CHANGE = [...LOCAL_CHANGE, "syncPending"] as const;
 const ANY_REVIEW = ["agentProposalActionIds", "agentQuestionActionIds"] as const;
 
 /** What blocks what. Nothing at all begins before the workspace is open. */
@@ -38,7 +66,7 @@ const BLOCKED_BY = {
   "conversation-change": [...ANY_CHANGE, ...ANY_REVIEW],
   "conversation-save": ["isSwitchingWorkspace"],
   "model-change": ANY_CHANGE,
-  "model-choice": ["isSwitchingWorkspace"],
+  "model-choice": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "syncPending"],
   prompt: ANY_CHANGE,
   "run-end": ["agentQuestionActionIds"],
   rewrite: [...ANY_CHANGE, ...ANY_REVIEW],
@@ -47,6 +75,23 @@ const BLOCKED_BY = {
   "proposal-rejection": ["conversationRewritePending"],
   answer: ["isSwitchingWorkspace"],
   "resource-change": ["isSwitchingWorkspace"],
+  "library-change": ANY_CHANGE,
+  // Typing, approving and rejecting, which all go on during a run.
+  "library-edit": ["isSwitchingWorkspace", ...LIBRARY_CHANGE, "syncPending"],
+  "library-settings": ["libraryPending"],
+  "team-operation": ["agentTeamPending"],
+  "team-mode": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "syncPending"],
+  "team-draft": [
+    "libraryPending",
+    "isSwitchingWorkspace",
+    "activeRunId",
+    "agentTeamPending",
+    "syncPending",
+  ],
+  "analysis-change": ["shortAnalysisBusy", "activeRunId", "syncPending"],
+  "analysis-run": [...ANY_CHANGE, "shortAnalysisBusy"],
+  sync: [...LOCAL_CHANGE, "agentProposalActionIds"],
+  "sync-write": [...LOCAL_CHANGE, ...ANY_REVIEW],
 } as const satisfies Record<string, readonly Exclude<keyof BusyFlags, "phase">[]>;
 
 export type Activity = keyof typeof BLOCKED_BY;
@@ -61,7 +106,7 @@ export function canChangeWorkspace(flags: BusyFlags): boolean {
 
 /** For a dialog that stays open, with its controls disabled, until its change has ended. */
 export function isChangeInProgress(flags: BusyFlags): boolean {
-  return flags.isSwitchingWorkspace || flags.isApplyingProposal;
+  return flags.isSwitchingWorkspace || flags.isApplyingProposal || flags.libraryPending;
 }
 
 /** For controls that look disabled during a run, but keep their look during a brief change. */
@@ -88,6 +133,44 @@ export function isProposalBusy(flags: BusyFlags, proposalId: string): boolean {
 
 export function isQuestionBusy(flags: BusyFlags, questionSetId: string): boolean {
   return flags.agentQuestionActionIds.includes(questionSetId);
+}
+
+export function isTeamOperationPending(flags: BusyFlags): boolean {
+  return flags.agentTeamPending;
+}
+
+export function isDraftingTeamMember(flags: BusyFlags): boolean {
+  return flags.agentTeamAuthoringRunId !== null;
+}
+
+export function isLibraryPending(flags: BusyFlags): boolean {
+  return flags.libraryPending;
+}
+
+export function isMutatingCatalog(flags: BusyFlags): boolean {
+  return flags.isMutatingCatalog;
+}
+
+export function isModelManagementPending(flags: BusyFlags): boolean {
+  return flags.modelManagementPending;
+}
+
+export function isSyncPending(flags: BusyFlags): boolean {
+  return flags.syncPending;
+}
+
+export function isAnalysisBusy(flags: BusyFlags): boolean {
+  return flags.shortAnalysisBusy;
+}
+
+/** Busy with a brief change, as opposed to an analysis, which may take hours. */
+export function isAnalysisSaving(flags: BusyFlags): boolean {
+  return flags.shortAnalysisBusy && flags.activeRunId === null;
+}
+
+/** Whether a run or a sync keeps the analysis data from being loaded or changed. */
+export function isAnalysisBlocked(flags: BusyFlags): boolean {
+  return isBlocked({ ...flags, shortAnalysisBusy: false }, "analysis-change");
 }
 
 function isSet(flag: BusyFlags[keyof BusyFlags]): boolean {

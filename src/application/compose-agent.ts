@@ -1,11 +1,14 @@
+import { createLibraryDelegation } from "@/agent/library/delegation";
+import { createSpawnSubagentTool } from "@/agent/team/spawn/tool";
 import { WritingAgentServiceV1 } from "@/agent/writing/service";
 import type { WebSearchPort } from "@/agent/writing/session/services";
 import { createKilnMobileAgentSession } from "@/agent/writing/session/session";
 import type { Platform } from "@/platform/platform";
 import { PlatformPromptAttachments } from "@/services/import/prompt-attachments";
-import type { composeModels } from "./compose-models";
+import type { ModelAccess } from "./compose-models";
 import { composeProposals } from "./compose-proposals";
 import type { AppStorage } from "./compose-storage";
+import { composeTeams } from "./compose-teams";
 import { AgentQuestionService } from "./questions/service";
 import { createHeadlessExecutionHost } from "./runs/execution/headless-host";
 import { type AgentExecutionHost, createForegroundExecutionHost } from "./runs/execution/host";
@@ -14,7 +17,7 @@ import { type AgentExecutionHost, createForegroundExecutionHost } from "./runs/e
 export function composeAgent(
   platform: Platform,
   storage: AppStorage,
-  { keys, modelUsage }: Pick<ReturnType<typeof composeModels>, "keys" | "modelUsage">,
+  { keys, modelUsage }: ModelAccess,
   webSearch: WebSearchPort,
 ) {
   const { agentState, resourceState, workspacePort } = composeProposals(storage);
@@ -24,15 +27,27 @@ export function composeAgent(
     usage: modelUsage,
     attachments,
     webSearch,
+    createSpawnSubagentTool,
   });
+  const agentTeams = composeTeams(platform, storage, { keys, modelUsage });
   const agent = new WritingAgentServiceV1(session, {
     workspacePort,
     agentStatePort: agentState,
+    libraryManagement: {
+      createDelegation: (request) =>
+        createLibraryDelegation(request, {
+          loadBindings: (projectId) => resourceState.loadBindings(projectId),
+          libraries: storage.libraryManagement,
+          now: storage.files.now,
+        }),
+    },
+    agentTeams,
     clock: platform.clock,
   });
   return {
     attachments,
     agent,
+    agentTeams,
     agentState,
     resourceState,
     questions: new AgentQuestionService(agentState, agent),

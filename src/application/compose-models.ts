@@ -7,6 +7,12 @@ import { SecureKeyStore } from "@/storage/models/key-store";
 import { FileModelUsageLedger } from "@/storage/models/usage-ledger";
 import type { AppStorage } from "./compose-storage";
 
+/** What every agent needs to call a model. */
+export interface ModelAccess {
+  readonly keys: SecureKeyStore;
+  readonly modelUsage: FileModelUsageLedger;
+}
+
 /** Whatever else calls a model must use this ledger: its queue is the only lock on its file. */
 export function composeModels(platform: Platform, { files, legacy }: AppStorage) {
   const { fetch, random, secrets } = platform;

@@ -7,8 +7,8 @@ import { AgentProposalStager } from "@/storage/proposals/staging/stager";
 import { AgentStatePortAdapter } from "@/storage/proposals/state-port";
 import { AgentWorkspaceReader } from "@/storage/proposals/targets/reader";
 import { AgentWorkspaceGatewayAdapter } from "@/storage/proposals/workspace-port";
-import { projectSummaries } from "@/storage/workspace/project-bootstrap";
-import { loadProjectIdentity } from "@/storage/workspace/project-identity";
+import { projectSummaries } from "@/storage/workspace/projects/bootstrap";
+import { loadProjectIdentity } from "@/storage/workspace/projects/identity";
 import type { AppStorage } from "./compose-storage";
 
 /** Builds the ports through which agents and the store reach the works, on the shared storage. */
@@ -56,6 +56,7 @@ export function composeProposals(storage: AppStorage) {
     ...works,
     books,
     longProjects,
+    conversations,
     proposals: agent.proposals,
     targets: reader,
     resources,

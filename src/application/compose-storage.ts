@@ -14,25 +14,33 @@ import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { newTokens, operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
+import { FileMarketplaceRepository } from "@/storage/libraries/installs/repository";
+import { marketplaceInstalls } from "@/storage/libraries/installs/transaction";
+import { LibraryFileAccess } from "@/storage/libraries/management/file-access";
+import { CatalogLibraryManagementRepository } from "@/storage/libraries/management/repository";
 import { CatalogProjectRepository } from "@/storage/libraries/projects";
 import { LongProjectRepository } from "@/storage/novels/repository";
 import { AgentStorageFacade } from "@/storage/proposals/facade";
 import { ContentRevisions } from "@/storage/proposals/transactions/content-revisions";
 import { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 import { AgentTransactionRecovery } from "@/storage/proposals/transactions/recovery";
+import { MobileConversationSyncStateStore } from "@/storage/sync/conversations/state-store";
+import { MobileSyncWorkspace } from "@/storage/sync/workspace";
+import { SyncWriteBlock } from "@/storage/sync/write-block";
+import { FileAgentTeamRepository } from "@/storage/teams/repository";
 import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
 import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
 import { RootContent } from "@/storage/workspace/legacy/root-content";
 import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
-import { NO_LIBRARY_SYNC, NO_MARKETPLACE, NO_PROJECT_SYNC } from "@/storage/workspace/ports";
-import { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
-import { ProjectDocumentCoordinator } from "@/storage/workspace/project-documents";
-import { ProjectWorkspaceRepository } from "@/storage/workspace/project-workspace";
+import { ProjectMutationCoordinator } from "@/storage/workspace/projects/changes";
+import { ProjectDocumentCoordinator } from "@/storage/workspace/projects/documents";
+import { ProjectWorkspaceRepository } from "@/storage/workspace/projects/workspace";
 import { RegistryRepository } from "@/storage/workspace/registries";
 import { SessionRepository } from "@/storage/workspace/session";
 import { WorkspaceSessionRecovery } from "@/storage/workspace/session-recovery";
+import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import type { MarkStartup } from "./startup/diagnostics";
 
 export type AppStorage = ReturnType<typeof composeStorage>;
@@ -48,7 +56,7 @@ interface StorageHooks {
  * writer and these repositories: the queue is the only lock, and the repositories hold the caches.
  */
 export function composeStorage(
-  device: Pick<Platform, "files" | "clock" | "random" | "digests">,
+  device: Pick<Platform, "files" | "clock" | "random" | "digests" | "notes">,
   { scheduleIdleWork, markStartup }: StorageHooks,
 ) {
   const { clock, random } = device;
@@ -64,6 +72,7 @@ export function composeStorage(
     now,
   };
   const queue = new ProjectOperationQueue();
+  const syncBlock = new SyncWriteBlock();
   const keys = {
     catalogQueueKey: "__workspace_catalog__",
     sessionQueueKey: "__workspace_session__",
@@ -73,31 +82,59 @@ export function composeStorage(
   const transactions = new LongProjectTransactions(files);
   const longProjects = new LongProjectRepository({ ...files, transactions });
   const conversations = new ProjectConversationRepository(files);
-  const catalogLibraries = new CatalogProjectRepository({ ...files, syncBlock: NO_LIBRARY_SYNC });
+  const catalogLibraries = new CatalogProjectRepository({ ...files, syncBlock });
   const registries = new RegistryRepository({
     ...files,
     books,
     longProjects,
     catalogLibraries,
-    marketplace: NO_MARKETPLACE,
+    marketplace: marketplaceInstalls({ backend, digests: device.digests }),
     createCatalogSummary: (manifest) =>
       createCatalogProjectSummary(manifest, projectRootPath(manifest.bookType, manifest.id)),
     createLongSummary: (manifest, index) =>
       createLongProjectSummary(manifest, index, projectRootPath("long", manifest.id)),
   });
+  const createCatalogId = (prefix: string) => createCatalogStableId(prefix, createToken());
   const libraries = new CatalogCoordinator({
     projects: catalogLibraries,
     registries,
     queue,
     ...keys,
-    createId: (prefix) => createCatalogStableId(prefix, createToken()),
+    createId: createCatalogId,
+  });
+  const libraryFiles = new LibraryFileAccess({
+    ...files,
+    ...keys,
+    queue,
+    registries,
+    projects: catalogLibraries,
+    syncBlock,
+    createId: createOperationId,
+  });
+  const marketplace = new FileMarketplaceRepository({
+    ...files,
+    ...keys,
+    queue,
+    libraryFiles,
+    digests: device.digests,
+    catalog: () => libraries.bootstrap(),
+    createId: createCatalogId,
+  });
+  const agentTeams = new FileAgentTeamRepository(files, queue);
+  const libraryManagement = new CatalogLibraryManagementRepository({
+    ...files,
+    queue,
+    libraryFiles,
+    conversations: conversations.conversations,
+    agentTeams,
+    catalog: () => libraries.bootstrap(),
   });
 
   const appends = new ProjectAppendTransactionCoordinator({
     ...files,
     books,
     longProjects,
-    syncBlock: NO_PROJECT_SYNC,
+    syncBlock,
   });
   const revisions = new ContentRevisions(backend, device.digests);
   const agent = new AgentStorageFacade({
@@ -121,6 +158,7 @@ export function composeStorage(
     ...shared,
     documents,
     libraries,
+    libraryFiles,
     cleanup: new WorkspaceStartupCleanup({ backend, queue, scheduleIdle: scheduleIdleWork }),
     sessionRecovery: new WorkspaceSessionRecovery({
       backend,
@@ -136,10 +174,37 @@ export function composeStorage(
   const legacy = new FileWorkspaceRepository(files);
   const importMarker = new LegacyWorkspaceImportMarker(backend);
   const root = new RootContent({ ...files, legacy, importMarker, projects, createToken });
-  const workspace = new CompositeWorkspaceRepository({ backend, projects, changes, legacy, root });
+  const textJournal = new UnsavedTextJournal({
+    notes: device.notes,
+    backend,
+    libraries: libraryManagement,
+    documents,
+    root,
+  });
+  const conversationSyncState = new MobileConversationSyncStateStore(backend, files.writer);
+  const deviceSyncWorkspace = new MobileSyncWorkspace({
+    ...shared,
+    digests: device.digests,
+    block: syncBlock,
+    root,
+    textJournal,
+    conversationState: conversationSyncState,
+  });
+  const workspace = new CompositeWorkspaceRepository({
+    backend,
+    projects,
+    changes,
+    legacy,
+    root,
+    sync: deviceSyncWorkspace,
+  });
   return {
     files,
     queue,
+    syncBlock,
+    deviceSyncWorkspace,
+    conversationSyncState,
+    textJournal,
     createToken,
     workspace,
     legacy,
@@ -153,6 +218,10 @@ export function composeStorage(
     registries,
     agent,
     revisions,
+    agentTeams,
+    libraryFiles,
+    libraryManagement,
+    marketplace,
     catalogQueueKey: keys.catalogQueueKey,
   };
 }

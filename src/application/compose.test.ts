@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { faultyFiles } from "../../tests/support/faults";
+import { faultyFiles } from "../../tests/support/disk/faults";
 import { composeApp } from "./compose";
 
 test("each kind of work is made, and everything is there after a crash", async () => {

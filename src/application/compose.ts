@@ -1,9 +1,13 @@
 import type { Platform } from "@/platform/platform";
 import { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
-import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import { composeAgent } from "./compose-agent";
+import { composeAnalysis } from "./compose-analysis";
+import { composeCommunity } from "./compose-community";
+import { composeLibraries } from "./compose-libraries";
 import { composeModels } from "./compose-models";
+import { composeOfficial } from "./compose-official";
 import { type AppStorage, composeStorage } from "./compose-storage";
+import { composeSync } from "./compose-sync";
 import { composeWebSearch } from "./compose-web-search";
 import { saveWhileAway } from "./saving/save-while-away";
 import type { QuillmereService } from "./service";
@@ -34,12 +38,7 @@ export function composeApp(platform: Platform): AppStore {
 
 export function createDefaultAppService(platform: Platform, storage: AppStorage): QuillmereService {
   const { files, workspace: repository, root, projects, documents, changes, createToken } = storage;
-  const textJournal = new UnsavedTextJournal({
-    notes: platform.notes,
-    backend: files.backend,
-    documents,
-    root,
-  });
+  const { textJournal } = storage;
   const preferencesJournal = new UnsavedPreferencesJournal(platform.notes);
   const workspace = new WorkspaceService({
     claimWorkspace: () => platform.claimWorkspace(),
@@ -61,11 +60,17 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     changes,
     root,
     preferences: repository,
+    syncBlock: storage.syncBlock,
     textJournal,
     preferencesJournal,
     models,
     modelUsage,
     webSearch,
+    shortAnalysis: composeAnalysis(platform, storage, { keys, modelUsage }),
+    createDeviceSync: (withSyncWrite) => composeSync(platform, storage, keys, withSyncWrite),
+    ...composeOfficial(platform, storage, keys),
+    ...composeCommunity(platform, storage),
+    ...composeLibraries(platform, storage, { keys, modelUsage }, webSearchPort),
     ...composeAgent(platform, storage, { keys, modelUsage }, webSearchPort),
   };
 }

@@ -3,15 +3,16 @@ import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { FIRST_IMPORT_DIGEST_FILE_NAME } from "@/storage/workspace/legacy/root-files";
 import { editableSelections } from "@/storage/workspace/session-recovery";
+import { doneValue } from "../../tests/support/apps/outcome";
 import {
   type FaultPlan,
   FaultyDevice,
   failingReads,
   NO_FAULTS,
-} from "../../tests/support/faulty-device";
-import { doneValue } from "../../tests/support/outcome";
-import { storageOn, textsIn } from "../../tests/support/storage";
-import { appStorageOn } from "../../tests/support/workspace";
+} from "../../tests/support/disk/faulty-device";
+import { modelConfig } from "../../tests/support/models/configs";
+import { storageOn, textsIn } from "../../tests/support/storage/files";
+import { appStorageOn } from "../../tests/support/storage/workspace";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";
 
@@ -170,6 +171,20 @@ test.each<[string, FaultPlan]>([
   await type(`${app().document}新`);
   await restart(faults);
   expect(await allTexts()).toEqual([`${DEFAULT_DOCUMENT}新`]);
+});
+
+test("a model that is selected while no work is open creates no work", async () => {
+  doneValue(await app().saveModel(modelConfig("mine"), "sk-mine"));
+  await restart();
+  expect(titles()).toEqual([]);
+  const { projectId } = await create("short", "雨夜");
+  expect(titles()).toEqual(["雨夜"]);
+  doneValue(await app().deleteWorkspaceProject(projectId, "short"));
+  await restart();
+  expect(app()).toMatchObject({ workspaceTrees: [], conversation: { selectedModelId: "mine" } });
+  await type("首页");
+  await restart();
+  expect(await allTexts()).toEqual(["首页"]);
 });
 
 describe("the root text", () => {

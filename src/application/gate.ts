@@ -18,14 +18,25 @@ export class WorkspaceGate {
   ) {}
 
   /** Runs a task while no other change, and no typing, can begin. It starts within this call. */
-  async run<T>(activity: Activity, task: () => Promise<T>): Promise<Outcome<T>> {
-    if (isBlocked(this.store.get(), activity)) return BUSY;
-    this.store.set({ isSwitchingWorkspace: true, lastError: null });
-    try {
-      return await this.attempt(task);
-    } finally {
-      this.store.set({ isSwitchingWorkspace: false });
-    }
+  run<T>(activity: Activity, task: () => Promise<T>): Promise<Outcome<T>> {
+    return this.runHolding("isSwitchingWorkspace", activity, task);
+  }
+
+  /** Runs an operation on a library. It stops typing in the library, but not in a work. */
+  runLibrary<T>(activity: Activity, task: () => Promise<T>): Promise<Outcome<T>> {
+    return this.runHolding("libraryPending", activity, task);
+  }
+
+  changeCatalog<T>(task: () => Promise<T>): Promise<Outcome<T>> {
+    return this.runHolding("isMutatingCatalog", "library-change", task);
+  }
+
+  /** Runs an operation on the official service's models, or on the site's key. */
+  manageModels<T>(task: () => Promise<T>): Promise<Outcome<T>> {
+    return this.run("model-change", () => {
+      this.store.set({ modelManagementPending: true });
+      return task().finally(() => this.store.set({ modelManagementPending: false }));
+    });
   }
 
   /** Runs a change of the works, after saving what was typed and said. */
@@ -36,6 +47,27 @@ export class WorkspaceGate {
   /** Runs a task that writes nothing, and so may overlap with a change. */
   async read<T>(task: () => Promise<T>): Promise<Outcome<T>> {
     return isBlocked(this.store.get(), "read") ? BUSY : this.attempt(task);
+  }
+
+  /** Runs an operation on the team catalog. It touches no work, so typing and runs go on. */
+  async runTeamOperation<T>(task: () => Promise<T>): Promise<Outcome<T>> {
+    if (isBlocked(this.store.get(), "team-operation")) return BUSY;
+    this.store.set({ agentTeamPending: true });
+    try {
+      return await this.attempt(task);
+    } finally {
+      this.store.set({ agentTeamPending: false });
+    }
+  }
+
+  /** The caller has checked that nothing blocks it. Analysis shows its errors on its own screen. */
+  async whileAnalysisBusy<T>(task: () => Promise<T>): Promise<T> {
+    this.store.set({ shortAnalysisBusy: true, shortAnalysisError: null });
+    try {
+      return await task();
+    } finally {
+      this.store.set({ shortAnalysisBusy: false });
+    }
   }
 
   /** Resolves when nothing blocks an activity any more. */
@@ -55,9 +87,13 @@ export class WorkspaceGate {
     this.store.set({ activeRunId: runId, lastError: null });
   }
 
+  beginTeamDraft(runId: string): void {
+    this.store.set({ activeRunId: runId, agentTeamAuthoringRunId: runId, lastError: null });
+  }
+
   endRun(): void {
     this.endRewrite();
-    this.store.set({ activeRunId: null });
+    this.store.set({ activeRunId: null, libraryRunId: null, agentTeamAuthoringRunId: null });
   }
 
   beginRewrite(): void {
@@ -71,6 +107,27 @@ export class WorkspaceGate {
   endRewrite(): void {
     if (!this.store.get().conversationRewritePending) return;
     this.store.set({ isSwitchingWorkspace: false, conversationRewritePending: false });
+  }
+
+  /** Keeps out runs and changes while a sync request is under way, but not typing. */
+  async whileSyncing<T>(task: () => Promise<T>): Promise<T> {
+    this.store.set({ syncPending: true });
+    try {
+      return await task();
+    } finally {
+      this.store.set({ syncPending: false });
+    }
+  }
+
+  /** Stops typing too, from a sync's first write until its reload. False when it must wait. */
+  beginSyncWrite(): boolean {
+    if (isBlocked(this.store.get(), "sync-write")) return false;
+    this.store.set({ isSwitchingWorkspace: true });
+    return true;
+  }
+
+  endSyncWrite(): void {
+    this.store.set({ isSwitchingWorkspace: false });
   }
 
   /** Marks one proposal or question as busy while the task runs. */
@@ -144,6 +201,20 @@ export class WorkspaceGate {
 
   async flushDocument(): Promise<void> {
     if (this.store.get().saveState !== "saved") await this.persistence.documents.flushDocument();
+  }
+
+  private async runHolding<T>(
+    flag: "isSwitchingWorkspace" | "libraryPending" | "isMutatingCatalog",
+    activity: Activity,
+    task: () => Promise<T>,
+  ): Promise<Outcome<T>> {
+    if (isBlocked(this.store.get(), activity)) return BUSY;
+    this.store.set({ [flag]: true, lastError: null });
+    try {
+      return await this.attempt(task);
+    } finally {
+      this.store.set({ [flag]: false });
+    }
   }
 
   private async attempt<T>(task: () => Promise<T>): Promise<Outcome<T>> {

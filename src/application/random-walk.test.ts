@@ -19,3 +19,9 @@ test.each(SEEDS)(
   (seed) => walk(seed, "with an agent"),
   60_000,
 );
+
+test.each(SEEDS)(
+  "random walk %i with libraries loses no word of an entry",
+  (seed) => walk(seed, "with libraries"),
+  60_000,
+);

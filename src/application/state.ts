@@ -3,10 +3,16 @@ import type { AppError } from "@/domain/core/app-error";
 import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
+import type { ShortAnalysisState } from "./analysis/state";
 import type { BusyFlags } from "./busy-flags";
+import type { CommunityState } from "./community/state";
+import type { LibraryState } from "./libraries/state";
 import type { ModelState, ModelUsageState } from "./models/state";
+import type { BuildFacts, OfficialState } from "./official/state";
 import type { AgentCentralState } from "./proposals/state";
 import type { RunState } from "./runs/state";
+import type { DeviceSyncState } from "./sync/state";
+import type { AgentTeamState } from "./teams/state";
 import type { WebSearchState } from "./web-search/state";
 import type { CatalogViewState, SaveState, WorkspaceViewState } from "./workspace/view-state";
 
@@ -15,9 +21,16 @@ export interface AppState
   extends BusyFlags,
     WorkspaceViewState,
     CatalogViewState,
+    LibraryState,
     ModelState,
     ModelUsageState,
+    BuildFacts,
+    OfficialState,
     WebSearchState,
+    DeviceSyncState,
+    AgentTeamState,
+    CommunityState,
+    ShortAnalysisState,
     RunState,
     AgentCentralState {
   /** The text of the open document. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { MemoryDisk } from "@/platform/memory/files";
 import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/platform";
-import { DiskWrites } from "../../tests/support/disk-writes";
-import { doneValue } from "../../tests/support/outcome";
+import { doneValue } from "../../tests/support/apps/outcome";
+import { DiskWrites } from "../../tests/support/disk/disk-writes";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";
 
@@ -263,7 +263,9 @@ describe("conversations", () => {
   test("a message is copied only from the open session of the open document", async () => {
     const app = await openApp("short");
     say(app, "写一个开头");
-    const { activeDocument, conversation, copyConversationMessage: copy } = app.getState();
+    const { activeDocument, conversation, copyConversationMessage } = app.getState();
+    const copy = (selection: typeof activeDocument, sessionId: string, messageId: string) =>
+      copyConversationMessage({ kind: "workspace", selection }, sessionId, messageId);
     const session = conversation.activeSessionId;
     expect(await copy(null, session, "m1")).toBe(false);
     expect(await app.getState().startNewConversation()).toMatchObject({ status: "done" });

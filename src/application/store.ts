@@ -4,17 +4,36 @@ import { DEFAULT_MODEL_SETTINGS } from "@/domain/models/settings";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import type { Clipboard } from "@/platform/platform";
+import { createShortAnalysisActions, type ShortAnalysisActions } from "./analysis/actions";
+import { EMPTY_SHORT_ANALYSIS_STATE } from "./analysis/state";
 import { type AttachmentActions, createAttachmentActions } from "./attachments/actions";
 import { INITIAL_BUSY_FLAGS } from "./busy-flags";
+import { createFeedbackActions, type FeedbackActions } from "./community/feedback-actions";
+import { createMarketplaceActions, type MarketplaceActions } from "./community/marketplace-actions";
+import { type AgentTeamPlazaActions, createAgentTeamPlazaActions } from "./community/plaza-actions";
+import { EMPTY_COMMUNITY_STATE } from "./community/state";
 import { type ConversationActions, createConversationActions } from "./conversation/actions";
 import { createDocumentActions, type DocumentActions } from "./documents/actions";
 import { WorkspaceGate } from "./gate";
+import {
+  createDelegatedLibraryActions,
+  type DelegatedLibraryActions,
+} from "./libraries/delegated-actions";
+import { createLibraryActions, createLibraryContext, type LibraryActions } from "./libraries/slice";
+import { EMPTY_LIBRARY_STATE } from "./libraries/state";
+import { createLibrarySyncHooks } from "./libraries/sync-hooks";
 import { createModelActions, type ModelActions } from "./models/actions";
 import {
   createModelUsageActions,
   EMPTY_MODEL_USAGE_STATE,
   type ModelUsageActions,
 } from "./models/usage-actions";
+import { type AppAlertActions, createAppAlertActions } from "./official/alert-actions";
+import {
+  createManagedModelActions,
+  type ManagedModelActions,
+} from "./official/managed-model-actions";
+import { type BuildFacts, EMPTY_OFFICIAL_STATE } from "./official/state";
 import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
 import { EMPTY_AGENT_CENTRAL_STATE } from "./proposals/state";
 import { type AgentActions, createAgentActions } from "./runs/agent-actions";
@@ -24,6 +43,12 @@ import type { QuillmereService } from "./service";
 import { createStartupActions, type StartupActions } from "./startup/actions";
 import type { MarkStartup } from "./startup/diagnostics";
 import type { AppState, ObservableStore } from "./state";
+import { createDeviceSyncActions, type DeviceSyncActions } from "./sync/actions";
+import { EMPTY_DEVICE_SYNC_STATE } from "./sync/state";
+import { SyncWriteGate } from "./sync/write-gate";
+import { type AgentTeamActions, createAgentTeamActions } from "./teams/actions";
+import { type AgentTeamSelection, createAgentTeamSelection } from "./teams/selection";
+import { EMPTY_AGENT_TEAM_STATE } from "./teams/state";
 import { createWebSearchActions, type WebSearchActions } from "./web-search/actions";
 import { EMPTY_WEB_SEARCH_STATE } from "./web-search/state";
 import { createWorkspaceActions, type WorkspaceActions } from "./workspace/actions";
@@ -36,9 +61,22 @@ export type AppActions = StartupActions &
   ConversationActions &
   AttachmentActions &
   PreferenceActions &
+  LibraryActions &
+  DelegatedLibraryActions &
   ModelActions &
   ModelUsageActions &
-  AgentActions & { readonly webSearchActions: WebSearchActions };
+  ManagedModelActions &
+  AppAlertActions &
+  DeviceSyncActions &
+  AgentTeamActions &
+  AgentTeamSelection &
+  AgentActions & {
+    readonly webSearchActions: WebSearchActions;
+    readonly marketplaceActions: MarketplaceActions;
+    readonly agentTeamPlazaActions: AgentTeamPlazaActions;
+    readonly feedbackActions: FeedbackActions;
+    readonly shortAnalysisActions: ShortAnalysisActions;
+  };
 
 export type AppStore = StoreApi<AppState & AppActions>;
 
@@ -59,18 +97,30 @@ export function createAppStore(options: AppStoreOptions): AppStore {
     const { documents, conversations } = persistence;
     const reload = createWorkspaceReload({ store, service, persistence });
     const gate = new WorkspaceGate(store, persistence, reload);
-    const { flushRunDeltas, ...agentActions } = createAgentActions({
+    const libraries = createLibraryContext({ store, gate, service, createId, now });
+    const delegatedActions = createDelegatedLibraryActions(libraries);
+    const { flushRunDeltas, execution, ...agentActions } = createAgentActions({
       store,
       gate,
       conversations,
+      delegated: {
+        load: delegatedActions.loadDelegatedLibraryProposals,
+        refreshCatalog: libraries.reload.refreshCatalog,
+      },
       service,
       createId,
       now,
     });
+    const { flushLibraryBeforeLeaving, ...libraryActions } = createLibraryActions(
+      libraries,
+      execution,
+    );
+    const { closeLibrary } = libraryActions;
     const { loadAgentWorkspaceState } = agentActions;
+    const syncGateOptions = { store, gate, service, libraries: createLibrarySyncHooks(libraries) };
     const webSearchActions = createWebSearchActions({ store, service });
     return {
-      ...initialState(createId(), now()),
+      ...initialState(createId(), now(), service.build),
       ...createStartupActions({
         store,
         service,
@@ -79,20 +129,53 @@ export function createAppStore(options: AppStoreOptions): AppStore {
         loadAgentWorkspaceState,
         loadWebSearchSettings: webSearchActions.load,
       }),
-      ...createDocumentActions({ store, persistence, flushRunDeltas }),
-      ...createWorkspaceActions({ store, gate, service }),
+      ...createDocumentActions({
+        store,
+        gate,
+        service,
+        persistence,
+        flushRunDeltas,
+        flushLibraryBeforeLeaving,
+        loadAgentWorkspaceState,
+      }),
+      ...createWorkspaceActions({ store, gate, service, closeLibrary, flushLibraryBeforeLeaving }),
       ...createConversationActions({ store, gate, conversations, clipboard, createId, now }),
       ...createAttachmentActions(service.attachments),
       ...createPreferenceActions({ store, service, documents }),
       ...createModelActions({ store, gate, service, conversations, createId, now }),
       ...createModelUsageActions({ store, service }),
+      ...createManagedModelActions({ store, gate, service, conversations, now }),
+      ...createAppAlertActions({ store, service }),
+      ...createAgentTeamActions({ store, gate, service, createId }),
+      ...createAgentTeamSelection({ store, gate, conversations, now }),
+      ...createDeviceSyncActions(syncGateOptions),
       ...agentActions,
+      ...libraryActions,
+      ...delegatedActions,
       webSearchActions,
+      marketplaceActions: createMarketplaceActions({
+        store,
+        service,
+        writeGate: new SyncWriteGate(syncGateOptions),
+        refreshLibraries: () => libraries.persistence.flush().then(libraries.reload.refreshCatalog),
+        now,
+      }),
+      agentTeamPlazaActions: createAgentTeamPlazaActions({ store, gate, service }),
+      feedbackActions: createFeedbackActions({ store, service }),
+      shortAnalysisActions: createShortAnalysisActions({
+        store,
+        gate,
+        service,
+        execution,
+        createCatalogEntry: libraryActions.createCatalogEntry,
+        createId,
+        now,
+      }),
     };
   });
 }
 
-function initialState(sessionId: string, now: string): AppState {
+function initialState(sessionId: string, now: string, build: BuildFacts): AppState {
   return {
     ...INITIAL_BUSY_FLAGS,
     document: DEFAULT_DOCUMENT,
@@ -105,7 +188,14 @@ function initialState(sessionId: string, now: string): AppState {
     modelSettings: DEFAULT_MODEL_SETTINGS,
     credentialConfiguredByModelId: {},
     ...EMPTY_MODEL_USAGE_STATE,
+    ...build,
+    ...EMPTY_OFFICIAL_STATE,
     ...EMPTY_WEB_SEARCH_STATE,
+    ...EMPTY_DEVICE_SYNC_STATE,
+    ...EMPTY_AGENT_TEAM_STATE,
+    ...EMPTY_LIBRARY_STATE,
+    ...EMPTY_COMMUNITY_STATE,
+    ...EMPTY_SHORT_ANALYSIS_STATE,
     ...EMPTY_RUN_STATE,
     ...EMPTY_AGENT_CENTRAL_STATE,
     preferences: DEFAULT_USER_PREFERENCES,

@@ -2,7 +2,7 @@ import type {
   AttachmentPickKind,
   ImageAttachment,
   PromptAttachment,
-} from "@/domain/conversation/attachments";
+} from "@/domain/conversation/attachments/attachments";
 import type { PlatformPromptAttachments } from "@/services/import/prompt-attachments";
 
 /** Neither changes the state. Both throw their failure, which the composer shows. */

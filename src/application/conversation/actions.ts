@@ -8,7 +8,6 @@ import type {
 } from "@/application/saving/conversation-persistence";
 import type { StoreAccess } from "@/application/state";
 import { WEB_SEARCH_UNAVAILABLE_HINT } from "@/application/web-search/state";
-import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
 import type { Conversation } from "@/domain/conversation/conversation";
 import {
   beginConversationSession,
@@ -17,9 +16,9 @@ import {
   setConversationWebSearch,
 } from "@/domain/conversation/sessions";
 import { toAppError } from "@/domain/core/app-error";
-import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { selectAvailableModelId } from "@/domain/models/available-model";
 import type { Clipboard } from "@/platform/platform";
+import { type ChatTarget, isOpenChat, openConversation } from "./open-chat";
 
 export interface ConversationActions {
   startNewConversation(): Promise<Outcome>;
@@ -29,7 +28,7 @@ export interface ConversationActions {
   selectWebSearch(enabled: boolean): Promise<Outcome>;
   retryConversationSave(): Promise<Outcome>;
   copyConversationMessage(
-    of: WorkspaceDocumentSelection | null,
+    target: ChatTarget,
     sessionId: string,
     messageId: string,
   ): Promise<boolean>;
@@ -37,7 +36,7 @@ export interface ConversationActions {
 
 interface ConversationActionsOptions {
   readonly store: StoreAccess;
-  readonly gate: WorkspaceGate;
+  readonly gate: Pick<WorkspaceGate, "run" | "refuse" | "flushDocument">;
   readonly conversations: ConversationPersistence;
   readonly clipboard: Clipboard;
   createId(): string;
@@ -54,26 +53,49 @@ interface ConversationChange {
 
 const NO_SUCH_SESSION = failed({ code: "busy", message: "该对话已不存在。" });
 
-export function createConversationActions({
+export function createConversationActions(
+  options: ConversationActionsOptions,
+): ConversationActions {
+  const { store, clipboard } = options;
+  return {
+    ...createSessionActions(options),
+
+    async copyConversationMessage(target, sessionId, messageId) {
+      const conversation = openConversation(store.get());
+      if (!isOpenChat(store.get(), target) || conversation.activeSessionId !== sessionId)
+        return false;
+      const message = conversation.messages.find(({ id }) => id === messageId);
+      if (!message || message.content === "" || message.status === "streaming") return false;
+      return clipboard.writeText(message.content).catch(() => false);
+    },
+  };
+}
+
+/** Changes the conversation that `conversations` keeps: a work's, or a library's. */
+export function createSessionActions({
   store: { get, set },
   gate,
   conversations,
-  clipboard,
   createId,
   now,
-}: ConversationActionsOptions): ConversationActions {
+}: Omit<ConversationActionsOptions, "clipboard">): Omit<
+  ConversationActions,
+  "copyConversationMessage"
+> {
+  const shown = () => conversations.captureConversation().conversation;
+
   /** Shows a changed conversation while it is saved, and the old one again when that fails. */
   function change({ next, prepare, save, rollBack }: ConversationChange): Promise<Outcome> {
     return gate.run("conversation-change", async () => {
       const before = conversations.captureConversation();
       if (prepare) await prepare();
-      set({ conversation: next });
+      conversations.showConversation(next);
       try {
         await save({ projectId: before.projectId, conversation: next });
       } catch (failure) {
-        if (get().conversation === next) {
+        if (shown() === next) {
           rollBack?.(before);
-          set({ conversation: before.conversation });
+          conversations.showConversation(before.conversation);
         }
         throw failure;
       }
@@ -83,7 +105,8 @@ export function createConversationActions({
 
   return {
     startNewConversation() {
-      const { conversation, modelSettings } = get();
+      const { modelSettings } = get();
+      const conversation = shown();
       const model = selectAvailableModelId(modelSettings, conversation.selectedModelId);
       return change({
         next: beginConversationSession(conversation, createId(), now(), model),
@@ -93,7 +116,8 @@ export function createConversationActions({
 
     async selectConversation(sessionId) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
-      const { conversation, modelSettings } = get();
+      const { modelSettings } = get();
+      const conversation = shown();
       const chosen = selectConversationSession(conversation, sessionId, now());
       if (chosen === null) return NO_SUCH_SESSION;
       if (chosen === conversation) return DONE;
@@ -106,7 +130,7 @@ export function createConversationActions({
 
     async deleteConversation(sessionId) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
-      const next = deleteConversationSession(get().conversation, sessionId, createId(), now());
+      const next = deleteConversationSession(shown(), sessionId, createId(), now());
       if (next === null) return NO_SUCH_SESSION;
       return change({
         next,
@@ -118,7 +142,8 @@ export function createConversationActions({
 
     async selectWebSearch(enabled) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
-      const { conversation, webSearchUsable } = get();
+      const { webSearchUsable } = get();
+      const conversation = shown();
       const next = setConversationWebSearch(conversation, enabled, now());
       if (next === conversation) return DONE;
       if (enabled && !webSearchUsable) {
@@ -137,15 +162,6 @@ export function createConversationActions({
         () => DONE,
         (failure) => failed(toAppError(failure)),
       );
-    },
-
-    async copyConversationMessage(of, sessionId, messageId) {
-      const { activeDocument, conversation } = get();
-      if (!sameWorkspaceDocument(of, activeDocument)) return false;
-      if (conversation.activeSessionId !== sessionId) return false;
-      const message = conversation.messages.find(({ id }) => id === messageId);
-      if (!message || message.content === "" || message.status === "streaming") return false;
-      return clipboard.writeText(message.content).catch(() => false);
     },
   };
 }

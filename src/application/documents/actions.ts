@@ -1,5 +1,7 @@
 import { isBlocked, isOpenDocumentStale } from "@/application/busy-flags";
+import type { WorkspaceGate } from "@/application/gate";
 import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
+import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import { workspaceSelectionIsReadOnly } from "@/application/workspace/document-selection";
 
@@ -14,27 +16,58 @@ export interface DocumentActions {
 
 interface DocumentActionsOptions {
   readonly store: StoreAccess;
+  readonly gate: WorkspaceGate;
+  readonly service: Pick<QuillmereService, "syncBlock" | "documents">;
   readonly persistence: WorkspacePersistence;
   flushRunDeltas(): void;
+  flushLibraryBeforeLeaving(): Promise<void>;
+  loadAgentWorkspaceState(): Promise<unknown>;
 }
 
 export function createDocumentActions({
-  store: { get, set },
+  store: { get },
+  gate,
+  service,
   persistence: { documents, conversations, indexTimes },
   flushRunDeltas,
+  flushLibraryBeforeLeaving,
+  loadAgentWorkspaceState,
 }: DocumentActionsOptions): DocumentActions {
+  /** A locked work takes no text: it could not be saved, and the replay might overwrite it. */
+  function assertUnlocked(projectId: string): void {
+    service.syncBlock.assertProjectWritable(projectId); // the next sync unlocks it
+    try {
+      service.documents.assertEditable(projectId);
+    } catch (refusal) {
+      void gate.run("work-change", retryRecovery);
+      throw refusal;
+    }
+  }
+
+  /** A reload replays the agent's unfinished transaction, so the author need not restart the app. */
+  async function retryRecovery(): Promise<void> {
+    await gate.reload.refreshWorkspace().catch(async (failure) => {
+      // The replay may have replaced the open text all the same, unless it holds unsaved typing.
+      if (get().saveState === "saved") {
+        await gate.reload.refreshOpenDocument().catch(() => gate.enterErrorPhase());
+      }
+      throw failure;
+    });
+    await loadAgentWorkspaceState();
+    await gate.flush(); // what was typed and said while the transaction broke off
+  }
+
   return {
     updateDocument(text) {
       const state = get();
-      const { workspaceTrees, activeDocument, preferences, saveState } = state;
       if (isBlocked(state, "typing")) return;
-      if (workspaceSelectionIsReadOnly(workspaceTrees, activeDocument)) return;
-      if (saveState === "saved") documents.acceptStoredText(state.document);
-      const isSaving = preferences.autoSave && saveState === "saving";
-      set({ document: text, saveState: isSaving ? "saving" : "unsaved" });
-      if (preferences.autoSave) {
-        documents.scheduleDocument({ selection: activeDocument, content: text });
+      if (workspaceSelectionIsReadOnly(state.workspaceTrees, state.activeDocument)) return;
+      try {
+        if (state.activeDocument) assertUnlocked(state.activeDocument.projectId);
+      } catch (refusal) {
+        return void gate.report(refusal);
       }
+      documents.edit(text);
     },
 
     async flushDocument() {
@@ -48,6 +81,7 @@ export function createDocumentActions({
       await Promise.allSettled([
         get().saveState !== "saved" && documents.journalAndFlush(),
         conversations.flushConversation(),
+        flushLibraryBeforeLeaving(),
       ]);
       await indexTimes.flushUnlessBusy();
     },

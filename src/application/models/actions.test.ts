@@ -6,11 +6,11 @@ import { providerPreset } from "@/domain/models/providers";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { DiskWrites } from "../../../tests/support/disk-writes";
-import { startModelServer } from "../../../tests/support/model-server";
-import { modelConfig } from "../../../tests/support/models";
-import { doneValue } from "../../../tests/support/outcome";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { doneValue } from "../../../tests/support/apps/outcome";
+import { DiskWrites } from "../../../tests/support/disk/disk-writes";
+import { modelConfig } from "../../../tests/support/models/configs";
+import { startModelServer } from "../../../tests/support/models/server";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 
 const LISTING = { ...providerPreset("deepseek"), modelConfigId: "a" };
 

@@ -8,9 +8,9 @@ import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { apiKeySecureStoreKey } from "@/storage/models/key-store";
-import { batchOf, modelConfig } from "../../../tests/support/models";
-import { doneValue } from "../../../tests/support/outcome";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { doneValue } from "../../../tests/support/apps/outcome";
+import { batchOf, modelConfig } from "../../../tests/support/models/configs";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 
 type Change = (app: AppActions) => Promise<Outcome>;
 

@@ -35,6 +35,7 @@ export function createModelSelection({
   now,
 }: ModelSelectionOptions): (modelId: string) => Promise<Outcome> {
   const chains = new Map<string | null, SelectionChain>();
+  const shown = () => conversations.captureConversation().conversation;
 
   async function selectModel(modelId: string): Promise<Outcome> {
     if (isBlocked(get(), "model-choice")) return BUSY;
@@ -83,7 +84,7 @@ export function createModelSelection({
 
   function rollBack(selection: Selection, chain: SelectionChain, failure: unknown): Outcome {
     if (!isStillOpen(selection)) return DONE;
-    if (chain.pending > 1 || get().conversation.selectedModelId !== selection.modelId) {
+    if (chain.pending > 1 || shown().selectedModelId !== selection.modelId) {
       set({ lastError: null }); // a later write carries the newer choice
       return DONE;
     }
@@ -94,7 +95,7 @@ export function createModelSelection({
   }
 
   function show(selectedModelId: string): void {
-    set({ conversation: { ...get().conversation, selectedModelId, updatedAt: now() } });
+    conversations.showConversation({ ...shown(), selectedModelId, updatedAt: now() });
   }
 
   function isStillOpen({ projectId, sessionId }: Selection): boolean {

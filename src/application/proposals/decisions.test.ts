@@ -8,7 +8,7 @@ import {
   overwrite,
   startAgentApp,
   toolCall,
-} from "../../../tests/support/agent-app";
+} from "../../../tests/support/apps/agent";
 
 const REVIEW = { approvalMode: "request-approval" } as const;
 const statuses = (app: AgentApp) => app.proposals.map(({ status }) => status);
@@ -223,4 +223,22 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
     const structure = work === "long" ? "long/index.json" : "quillmere.json";
     expect(written.filter((path) => path.endsWith(structure))).toHaveLength(1);
   });
+});
+
+test("the agent hears of a waiting proposal until its conversation is deleted", async () => {
+  const app = await startAgentApp();
+  app.server.reply(...overwrite(await app.chapter(0), "新文。"), "请审阅。");
+  await app.state.sendPrompt("改", REVIEW);
+  const { proposalId } = app.reservation();
+  const { activeSessionId } = app.state.conversation;
+  async function nextRequest() {
+    app.server.reply("好。");
+    await app.state.sendPrompt("继续");
+    return JSON.stringify(app.server.requests.at(-1)?.body?.messages?.at(-1));
+  }
+
+  await app.state.startNewConversation();
+  expect(await nextRequest()).toContain(proposalId);
+  await app.state.deleteConversation(activeSessionId);
+  expect(await nextRequest()).not.toContain(proposalId);
 });

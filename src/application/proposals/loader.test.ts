@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AgentStatePort } from "@/domain/agent/state-port";
-import { startAgentApp } from "../../../tests/support/agent-app";
-import { proposingReply, sectionEditProposal } from "../../../tests/support/proposals";
-import { composeWith } from "../../../tests/support/scripted-agent";
+import { composeWith } from "../../../tests/support/agent/scripted-agent";
+import { startAgentApp } from "../../../tests/support/apps/agent";
+import { proposingReply, sectionEditProposal } from "../../../tests/support/works/proposals";
 
 /** An app whose storage answers every load with one proposal for each requested id. */
 async function appLoading(projectOf: (requested: string) => string) {

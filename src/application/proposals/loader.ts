@@ -3,7 +3,7 @@ import type { AppState, StoreAccess } from "@/application/state";
 import {
   replaceProjectAgentQuestions,
   settledAgentQuestionIds,
-} from "@/domain/agent/question-state";
+} from "@/domain/agent/questions/state";
 import type { AgentStatePort, AgentWorkspaceScope } from "@/domain/agent/state-port";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { isActiveProposalStatus } from "@/domain/proposals/proposal";

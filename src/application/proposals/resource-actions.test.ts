@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { startAgentApp } from "../../../tests/support/agent-app";
+import { startAgentApp } from "../../../tests/support/apps/agent";
 
 test("loads share one read, and only the newest request is shown", async () => {
   const app = await startAgentApp();

@@ -1,4 +1,7 @@
-import { type AgentQuestionState, EMPTY_AGENT_QUESTION_STATE } from "@/domain/agent/question-state";
+import {
+  type AgentQuestionState,
+  EMPTY_AGENT_QUESTION_STATE,
+} from "@/domain/agent/questions/state";
 import type {
   AgentResourceBindings,
   AgentResourceLibraryBinding,
@@ -22,7 +25,7 @@ export interface AgentResourceViewState {
   readonly selectedBindings: readonly AgentResourceLibraryBinding[];
 }
 
-export const EMPTY_AGENT_RESOURCE_DESCRIPTOR_RESULT: AgentResourceDescriptorResult = {
+const EMPTY_AGENT_RESOURCE_DESCRIPTOR_RESULT: AgentResourceDescriptorResult = {
   complete: true,
   diagnostics: [],
   items: [],

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { pendingAgentQuestionForProject } from "@/domain/agent/question-state";
-import { type AgentApp, askWeather, startAgentApp } from "../../../tests/support/agent-app";
+import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
+import { type AgentApp, askWeather, startAgentApp } from "../../../tests/support/apps/agent";
 
 const waiting = (app: AgentApp) =>
   pendingAgentQuestionForProject(app.state.agentQuestionState, app.open.projectId)?.question;

@@ -3,12 +3,12 @@ import type { WorkspaceGate } from "@/application/gate";
 import { BUSY, DONE, type Outcome } from "@/application/outcome";
 import type { AgentStateLoader } from "@/application/proposals/loader";
 import type { StoreAccess } from "@/application/state";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import {
   type AgentQuestionState,
   answerAgentQuestion,
   cancelAgentQuestion,
-} from "@/domain/agent/question-state";
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+} from "@/domain/agent/questions/state";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { AgentQuestionService } from "./service";
 

@@ -1,5 +1,5 @@
 import type { WritingAgentServiceV1 } from "@/agent/writing/service";
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { AgentStatePort, QuestionCancelReason } from "@/domain/agent/state-port";
 import { QuillmereError } from "@/domain/core/app-error";
 

@@ -1,7 +1,12 @@
 import { describe, expect, test, vi } from "vitest";
-import { textAttachment } from "@/domain/conversation/attachments";
+import { textAttachment } from "@/domain/conversation/attachments/attachments";
 import { MemoryDisk } from "@/platform/memory/files";
 import type { Platform } from "@/platform/platform";
+import {
+  composeWith,
+  type EventBody,
+  scriptedAgent,
+} from "../../../tests/support/agent/scripted-agent";
 import {
   AgentApp,
   askWeather,
@@ -10,8 +15,7 @@ import {
   overwrite,
   startAgentApp,
   toolCall,
-} from "../../../tests/support/agent-app";
-import { composeWith, type EventBody, scriptedAgent } from "../../../tests/support/scripted-agent";
+} from "../../../tests/support/apps/agent";
 
 const contents = (app: AgentApp) => app.state.conversation.messages.map(({ content }) => content);
 const failure = (message: string) => ({ status: "failed", error: { message } });

@@ -16,12 +16,19 @@ import {
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
 import type { QuillmereService } from "@/application/service";
 import type { ObservableStore } from "@/application/state";
-import { createGenerationActions, type GenerationActions } from "./actions";
+import {
+  type AgentTeamAuthoringActions,
+  createAgentTeamAuthoring,
+} from "@/application/teams/authoring";
+import { createGenerationActions } from "./actions";
 import { createAgentExecutionCoordinator } from "./execution/coordinator";
+import type { GenerationActions } from "./prompt-actions";
+import type { WorkspaceRunOptions } from "./workspace-run";
 
 export type AgentActions = GenerationActions &
   AgentProposalActions &
   AgentQuestionActions &
+  AgentTeamAuthoringActions &
   AgentResourceActions;
 
 interface AgentActionsOptions {
@@ -30,8 +37,15 @@ interface AgentActionsOptions {
   readonly conversations: ConversationPersistence;
   readonly service: Pick<
     QuillmereService,
-    "agent" | "agentState" | "resourceState" | "questions" | "executionHost" | "documents"
+    | "agent"
+    | "agentState"
+    | "resourceState"
+    | "questions"
+    | "executionHost"
+    | "agentTeams"
+    | "documents"
   >;
+  readonly delegated: WorkspaceRunOptions["delegated"];
   createId(): string;
   now(): string;
 }
@@ -50,10 +64,25 @@ export function createAgentActions(options: AgentActionsOptions) {
     now,
   });
   const execution = createAgentExecutionCoordinator({ host, store, gate, decisions });
+  const generation = createGenerationActions({
+    ...options,
+    loader,
+    decisions,
+    questions,
+    execution,
+  });
+  const authoring = createAgentTeamAuthoring({ ...options, execution });
   return {
-    ...createGenerationActions({ ...options, loader, decisions, questions, execution }),
+    ...generation,
+    ...authoring,
+    stopRun() {
+      // Only one of them can be running.
+      generation.stopRun();
+      authoring.stopAgentTeamAuthoring();
+    },
     ...createAgentProposalActions(decisions, loader),
     ...createAgentResourceActions(store, service.resourceState),
     ...questions,
+    execution,
   };
 }

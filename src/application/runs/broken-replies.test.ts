@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { INITIAL_BUSY_FLAGS } from "@/application/busy-flags";
-import { type AgentApp, startAgentApp } from "../../../tests/support/agent-app";
-import type { ScriptedReply } from "../../../tests/support/model-server";
+import { type AgentApp, startAgentApp } from "../../../tests/support/apps/agent";
+import type { ScriptedReply } from "../../../tests/support/models/server";
 
 const LONGEST_RETRY_WAIT_MS = 36_000;
 const SILENCE_MS = 300_000;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type AgentApp, startAgentApp } from "../../../tests/support/agent-app";
-import { doneValue } from "../../../tests/support/outcome";
+import { type AgentApp, startAgentApp } from "../../../tests/support/apps/agent";
+import { doneValue } from "../../../tests/support/apps/outcome";
 
 const LONG_REPLY = { text: `旧回复${"雨".repeat(24_000)}`, chunkSize: 8000 };
 

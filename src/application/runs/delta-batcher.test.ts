@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { type EventBody, eventsOf } from "../../../tests/support/scripted-agent";
+import { type EventBody, eventsOf } from "../../../tests/support/agent/scripted-agent";
 import { createAgentDeltaBatcher } from "./delta-batcher";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -26,12 +26,12 @@ test("a batch goes out 50 ms after its first delta, however many follow", () => 
   ]);
 });
 
-test("every change of source, and every other event, flushes first", () => {
+test("subagents that stream in turns get a batch each, and every other event flushes first", () => {
   const { output, push } = batching();
   const child = { type: "subagent", memberId: "m", name: "写手", parentToolCallId: "c" } as const;
   push({ type: "text-delta", delta: "文" });
   push({ type: "thinking-delta", delta: "想" });
-  for (const childId of ["a", "a", "b"]) {
+  for (const childId of ["b", "a", "a", "b"]) {
     push({ ...child, childId, activity: { type: "text-delta", delta: childId } });
   }
   push({ type: "context-usage", contextTokens: 1 });
@@ -39,7 +39,7 @@ test("every change of source, and every other event, flushes first", () => {
     { delta: "文" },
     { delta: "想" },
     { activity: { delta: "aa" } },
-    { activity: { delta: "b" } },
+    { activity: { delta: "bb" } },
     { type: "context-usage" },
   ]);
 });

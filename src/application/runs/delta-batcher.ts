@@ -2,50 +2,86 @@ import type { WritingAgentEvent } from "@/domain/agent/run-events";
 
 const BATCH_INTERVAL_MS = 50;
 
-export interface AgentDeltaBatcher {
-  push(event: WritingAgentEvent): void;
+export interface DeltaBatcher<Event> {
+  push(event: Event): void;
   flush(): void;
   /** Drops what is still held. */
   dispose(): void;
 }
 
-/** Joins the deltas of 50 ms into one event. Any other event flushes them first, so order is kept. */
-export function createAgentDeltaBatcher(
-  output: (event: WritingAgentEvent) => void,
-): AgentDeltaBatcher {
-  let batch: { first: WritingAgentEvent; key: string; texts: string[]; sequence: number } | null =
-    null;
+interface DeltaRules<Event> {
+  /** Nothing for an event that streams no text. */
+  deltaOf(event: Event): string | undefined;
+  /** Only neighbours with the same key are joined. */
+  keyOf(event: Event): string;
+  /** For a run in which several agents stream side by side. */
+  agentOf?(event: Event): string;
+  joined(first: Event, last: Event, delta: string): Event;
+}
+
+interface Batch<Event> {
+  readonly first: Event;
+  readonly key: string;
+  readonly texts: string[];
+  last: Event;
+}
+
+/**
+ * Joins the deltas of 50 ms into one event for each agent. Any other event flushes them first, so
+ * each agent's order is kept. Subagents that stream side by side don't flush each other.
+ */
+export function createDeltaBatcher<Event>(
+  rules: DeltaRules<Event>,
+  output: (event: Event) => void,
+): DeltaBatcher<Event> {
+  const batchByAgent = new Map<string, Batch<Event>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function push(event: WritingAgentEvent): void {
-    const text = deltaOf(event);
+  function push(event: Event): void {
+    const text = rules.deltaOf(event);
     if (text === "") return;
     if (text === undefined) {
       flush();
       output(event);
       return;
     }
-    const key = batchKey(event);
-    if (batch?.key !== key) flush();
-    batch ??= { first: event, key, texts: [], sequence: event.sequence };
+    const key = rules.keyOf(event);
+    const agent = rules.agentOf?.(event) ?? "";
+    if ((batchByAgent.get(agent)?.key ?? key) !== key) flush();
+    const batch = batchByAgent.get(agent) ?? { first: event, last: event, key, texts: [] };
+    // Moved to the end: batches go out in the order of their last events.
+    batchByAgent.delete(agent);
+    batchByAgent.set(agent, batch);
     batch.texts.push(text);
-    batch.sequence = event.sequence;
+    batch.last = event;
     timer ??= setTimeout(flush, BATCH_INTERVAL_MS);
   }
 
   function flush(): void {
-    const full = batch;
+    const batches = [...batchByAgent.values()];
     dispose();
-    if (full) output({ ...withDelta(full.first, full.texts.join("")), sequence: full.sequence });
+    for (const { first, last, texts } of batches) output(rules.joined(first, last, texts.join("")));
   }
 
   function dispose(): void {
     clearTimeout(timer);
     timer = undefined;
-    batch = null;
+    batchByAgent.clear();
   }
 
   return { push, flush, dispose };
+}
+
+export function createAgentDeltaBatcher(output: (event: WritingAgentEvent) => void) {
+  return createDeltaBatcher<WritingAgentEvent>(
+    {
+      deltaOf,
+      keyOf: batchKey,
+      agentOf: (event) => (event.type === "subagent" ? event.childId : ""),
+      joined: (first, { sequence }, delta) => ({ ...withDelta(first, delta), sequence }),
+    },
+    output,
+  );
 }
 
 function deltaOf(event: WritingAgentEvent): string | undefined {
@@ -59,6 +95,6 @@ function withDelta(event: WritingAgentEvent, delta: string): WritingAgentEvent {
 }
 
 function batchKey(event: WritingAgentEvent): string {
-  const source = event.type === "subagent" ? [event.childId, event.activity.type] : [];
+  const source = event.type === "subagent" ? [event.activity.type] : [];
   return [event.type, event.runId, event.projectId, event.workspaceType, ...source].join("\n");
 }

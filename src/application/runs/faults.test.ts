@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { INITIAL_BUSY_FLAGS } from "@/application/busy-flags";
-import { pendingAgentQuestionForProject } from "@/domain/agent/question-state";
+import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { DeviceFiles } from "@/platform/platform";
 import {
@@ -12,9 +12,9 @@ import {
   overwrite,
   startAgentApp,
   toolCall,
-} from "../../../tests/support/agent-app";
-import type { StreamedReply } from "../../../tests/support/model-server";
-import { modelConfig } from "../../../tests/support/models";
+} from "../../../tests/support/apps/agent";
+import { modelConfig } from "../../../tests/support/models/configs";
+import type { StreamedReply } from "../../../tests/support/models/server";
 
 const IDLE = { ...INITIAL_BUSY_FLAGS, phase: "ready" };
 const REVIEW = { approvalMode: "request-approval" } as const;

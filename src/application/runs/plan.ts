@@ -1,10 +1,11 @@
+import { openConversation } from "@/application/conversation/open-chat";
 import type { AppState } from "@/application/state";
 import { resolveRunWebSearch } from "@/application/web-search/state";
 import type { AgentRunSettings, WritingAgentRunRequest } from "@/domain/agent/run-request";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { withHistoryOmission } from "@/domain/conversation/compaction-records";
-import { resolveContextCompactionRun } from "@/domain/conversation/compaction-run";
+import { withHistoryOmission } from "@/domain/conversation/compaction/records";
+import { resolveContextCompactionRun } from "@/domain/conversation/compaction/run";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { createDocumentSnapshot } from "@/domain/conversation/document-snapshot";
 import { prepareRunContextHistory } from "@/domain/conversation/run-history";
@@ -32,18 +33,27 @@ export interface RunInput {
   readonly earlierMessages: readonly ChatMessage[];
 }
 
-export interface RunPlan {
-  readonly request: WritingAgentRunRequest;
+export interface RunIds {
+  readonly runId: string;
+  readonly promptId: string;
+  readonly createdAt: string;
+}
+
+export interface ExchangePlan {
   readonly replyId: string;
   readonly conversationBefore: Conversation;
   /** Ends with the prompt and its empty, streaming reply. */
   readonly conversation: Conversation;
+}
+
+export interface RunPlan extends ExchangePlan {
+  readonly request: WritingAgentRunRequest;
   readonly runState: RunState;
 }
 
 export function readyModel(state: AppState): CustomModelConfig {
-  const { modelSettings, conversation, credentialConfiguredByModelId: hasKey } = state;
-  const id = selectAvailableModelId(modelSettings, conversation.selectedModelId);
+  const { modelSettings, credentialConfiguredByModelId: hasKey } = state;
+  const id = selectAvailableModelId(modelSettings, openConversation(state).selectedModelId);
   const model = findModelConfig(modelSettings, id);
   if (!model) throw new QuillmereError("configuration", "请先在“自定义模型”页新增可用模型。");
   if (!isModelReady(model, hasKey[id] === true)) {
@@ -53,15 +63,51 @@ export function readyModel(state: AppState): CustomModelConfig {
 }
 
 /** Works out a run from the state, changing nothing. Fails when the prompt does not fit the model. */
-export function planRun(
-  state: AppState,
-  { prompt, attachments, options, model, earlierMessages }: RunInput,
-  ids: { readonly runId: string; readonly promptId: string; readonly createdAt: string },
-): RunPlan {
-  const { runId, promptId, createdAt } = ids;
-  const { conversation, preferences, activeDocument } = state;
-  const settings = preferences.contextCompaction;
+export function planRun(state: AppState, input: RunInput, ids: RunIds): RunPlan {
+  const { conversation, activeDocument } = state;
   const document = createDocumentSnapshot(state.document);
+  const workspace = activeDocument && {
+    projectId: activeDocument.projectId,
+    workspaceType: activeDocument.workspaceType,
+    documentId: activeDocument.documentId,
+  };
+  const { attachmentContextNotice, ...exchange } = planExchange(state, conversation, input, ids, {
+    documentLength: document.content.length,
+    ...(workspace && { generationTarget: workspace }),
+  });
+  const candidates = agentProposalSettlementCandidates(state.agentProposalState.proposalsById);
+  const proposalSettlements =
+    workspace && collectProposalSettlements(input.earlierMessages, candidates);
+  return {
+    ...exchange,
+    request: {
+      ...exchange.request,
+      agentTeamMode: conversation.agentTeamMode ?? "normal",
+      document,
+      ...(proposalSettlements && { proposalSettlements }),
+      ...(workspace && { workspace }),
+    },
+    runState: {
+      liveAgentEvents: [],
+      contextTruncated: document.truncated,
+      attachmentContextNotice,
+    },
+  };
+}
+
+/** What the runs of works and of libraries share: the two new messages, and what is sent with them. */
+export function planExchange(
+  state: AppState,
+  conversation: Conversation,
+  { prompt, attachments, options, model, earlierMessages }: RunInput,
+  { runId, promptId, createdAt }: RunIds,
+  {
+    documentLength,
+    ...target
+  }: Pick<ChatMessage, "generationTarget"> & { readonly documentLength?: number } = {},
+) {
+  const { preferences } = state;
+  const settings = preferences.contextCompaction;
   const { history, omission } = prepareRunContextHistory({
     model,
     prompt,
@@ -69,24 +115,11 @@ export function planRun(
     messages: earlierMessages,
     settings,
     budgetTokens: settings.budgetTokens,
-    documentLength: document.content.length,
+    documentLength,
   });
   assertAttachmentModel(model, attachments, history);
 
-  const workspace = activeDocument && {
-    projectId: activeDocument.projectId,
-    workspaceType: activeDocument.workspaceType,
-    documentId: activeDocument.documentId,
-  };
-  const candidates = agentProposalSettlementCandidates(state.agentProposalState.proposalsById);
-  const proposalSettlements = workspace && collectProposalSettlements(earlierMessages, candidates);
-
-  const shared = {
-    runId,
-    createdAt,
-    proposalIds: [],
-    ...(workspace && { generationTarget: workspace }),
-  };
+  const shared = { runId, createdAt, proposalIds: [], ...target };
   const promptMessage: ChatMessage = {
     ...shared,
     id: promptId,
@@ -108,7 +141,6 @@ export function planRun(
     request: {
       runId,
       sessionId: conversation.activeSessionId,
-      agentTeamMode: conversation.agentTeamMode ?? "normal",
       webSearchEnabled: resolveRunWebSearch(state, conversation.webSearchEnabled),
       model,
       history,
@@ -120,10 +152,7 @@ export function planRun(
       ),
       prompt,
       attachments,
-      document,
       runSettings: { ...options, approvalMode: options.approvalMode ?? preferences.permissionMode },
-      ...(proposalSettlements && { proposalSettlements }),
-      ...(workspace && { workspace }),
     },
     replyId: reply.id,
     conversationBefore: conversation,
@@ -137,13 +166,9 @@ export function planRun(
       ],
       updatedAt: createdAt,
     },
-    runState: {
-      liveAgentEvents: [],
-      contextTruncated: document.truncated,
-      attachmentContextNotice: dropsAttachments(earlierMessages, history)
-        ? "部分历史附件未进入本轮上下文，需要时请重新添加。"
-        : null,
-    },
+    attachmentContextNotice: dropsAttachments(earlierMessages, history)
+      ? "部分历史附件未进入本轮上下文，需要时请重新添加。"
+      : null,
   };
 }
 

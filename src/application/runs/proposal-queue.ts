@@ -2,13 +2,7 @@ import type { ProposalDecisions } from "@/application/proposals/decisions";
 import type { AgentStateLoader } from "@/application/proposals/loader";
 import type { StoreAccess } from "@/application/state";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import type { Conversation } from "@/domain/conversation/conversation";
-import {
-  type AgentProposal,
-  type AgentProposalReservation,
-  proposalMatchesReservation,
-} from "@/domain/proposals/proposal";
-import { type AgentProposalState, agentProposalsForIds } from "@/domain/proposals/state";
+import { type AgentProposal, proposalMatchesReservation } from "@/domain/proposals/proposal";
 
 type ProposalStaged = Extract<WritingAgentEvent, { readonly type: "proposal-staged" }>;
 
@@ -63,20 +57,8 @@ export function createRunProposalQueue(options: RunProposalQueueOptions): RunPro
   };
 }
 
-export function agentProposalAllowsAutoApproval(proposal: AgentProposal): boolean {
+function agentProposalAllowsAutoApproval(proposal: AgentProposal): boolean {
   const { approvalMode, status, impactPreview } = proposal;
   const needsAuthor = impactPreview.destructive || impactPreview.requiresManualApproval;
   return approvalMode === "auto" && status === "pending" && !needsAuthor;
-}
-
-export function autoApprovalReservationsForRun(
-  { messages }: Conversation,
-  state: AgentProposalState,
-  runId: string,
-): readonly AgentProposalReservation[] {
-  const replies = messages.filter((reply) => reply.role === "assistant" && reply.runId === runId);
-  const ids = new Set(replies.flatMap(({ proposalIds }) => proposalIds));
-  return agentProposalsForIds(state, [...ids])
-    .filter(agentProposalAllowsAutoApproval)
-    .map(({ id, revision }) => ({ proposalId: id, proposalRevision: revision }));
 }

@@ -1,15 +1,15 @@
 import type { WritingAgentServiceV1 } from "@/agent/writing/service";
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
 import type { StoreAccess } from "@/application/state";
-import { pauseForAgentQuestion } from "@/domain/agent/question-state";
+import { pauseForAgentQuestion } from "@/domain/agent/questions/state";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { appendLiveWritingAgentEvent } from "@/domain/conversation/process-events";
 import {
   endedReply,
   isWritingAgentEvent,
   projectWritingAgentEvent,
   replaceMessage,
-} from "@/domain/conversation/reply-events";
+} from "@/domain/conversation/replies/events";
+import { appendLiveWritingAgentEvent } from "@/domain/conversation/replies/process-events";
 import { type AppError, toAppError } from "@/domain/core/app-error";
 import { createAgentDeltaBatcher } from "./delta-batcher";
 import type { RunPlan } from "./plan";

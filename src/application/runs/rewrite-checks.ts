@@ -1,19 +1,23 @@
 import { isBlocked, isReviewInProgress } from "@/application/busy-flags";
+import {
+  type ChatTarget,
+  isOpenChat,
+  openConversation,
+} from "@/application/conversation/open-chat";
+import { delegatedProposalOf } from "@/application/libraries/state";
 import type { AppState } from "@/application/state";
-import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
-import { pendingAgentQuestionForProject } from "@/domain/agent/question-state";
+import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
+import type { LibraryWorkspace } from "@/domain/catalog/library/management";
+import { isLibraryGone } from "@/domain/catalog/library/presence";
+import { isSettledLibraryProposal } from "@/domain/catalog/library/proposal";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { type MessageEdit, rewritePrefix } from "@/domain/conversation/message-edit";
 import { QuillmereError } from "@/domain/core/app-error";
-import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { isActiveProposalStatus } from "@/domain/proposals/proposal";
 
 export interface RewriteRequest extends MessageEdit {
   /** What was open when the edit began. */
-  readonly target: {
-    readonly kind: "workspace";
-    readonly selection: WorkspaceDocumentSelection | null;
-  };
+  readonly target: ChatTarget;
 }
 
 export function rewriteBusy(state: AppState): boolean {
@@ -22,17 +26,39 @@ export function rewriteBusy(state: AppState): boolean {
 
 /** A rewrite drops messages, so nothing in the conversation may still wait for the author. */
 export function rewriteReviewBlocked(state: AppState): boolean {
+  if (isReviewInProgress(state)) return true;
+  return state.libraryWorkspace
+    ? libraryAwaitsReview(state.libraryWorkspace)
+    : workAwaitsReview(state);
+}
+
+function workAwaitsReview(state: AppState): boolean {
   const { activeDocument, agentQuestionState, agentProposalState, conversation } = state;
   const isUnsettled = (id: string) =>
     isActiveProposalStatus(agentProposalState.proposalsById[id]?.status ?? "pending");
-  const waits = ({ proposalIds, libraryProposalRefs = [] }: ChatMessage) =>
-    // The store holds no proposals for libraries yet, so it cannot tell that one is settled.
-    libraryProposalRefs.length > 0 || proposalIds.some(isUnsettled);
+  const waits = (message: ChatMessage) =>
+    message.proposalIds.some(isUnsettled) ||
+    message.libraryProposalRefs?.some((reference) => {
+      // The proposals of a deleted library went with it, and can never be decided.
+      if (isLibraryGone(state.catalogLibraries, reference)) return false;
+      const proposal = delegatedProposalOf(state.delegatedLibraryProposals, message, reference.id);
+      return !proposal || !isSettledLibraryProposal(proposal);
+    });
   return (
-    isReviewInProgress(state) ||
     (activeDocument !== null &&
       pendingAgentQuestionForProject(agentQuestionState, activeDocument.projectId) !== null) ||
     conversation.messages.some(waits)
+  );
+}
+
+function libraryAwaitsReview({ conversation, proposals }: LibraryWorkspace): boolean {
+  const ofSession = proposals.filter(({ sessionId }) => sessionId === conversation.activeSessionId);
+  const replyIds = new Map(ofSession.map(({ id, assistantMessageId }) => [id, assistantMessageId]));
+  return (
+    !ofSession.every(isSettledLibraryProposal) ||
+    conversation.messages.some(({ id, proposalIds }) =>
+      proposalIds.some((proposalId) => replyIds.get(proposalId) !== id),
+    )
   );
 }
 
@@ -41,10 +67,10 @@ export function assertRewriteTarget(
   state: AppState,
   request: RewriteRequest,
 ): readonly ChatMessage[] {
-  if (!sameWorkspaceDocument(state.activeDocument, request.target.selection)) {
+  if (!isOpenChat(state, request.target)) {
     throw new QuillmereError("storage", "聊天目标已变化，请重新打开编辑。");
   }
-  return rewritePrefix(state.conversation, request);
+  return rewritePrefix(openConversation(state), request);
 }
 
 export function assertRewriteReviews(state: AppState): void {

@@ -6,15 +6,13 @@ import type { AgentQuestionActions } from "@/application/questions/actions";
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
-import { pendingAgentQuestionForRun } from "@/domain/agent/question-state";
-import type { ChatMessage } from "@/domain/conversation/chat-message";
-import type { Conversation } from "@/domain/conversation/conversation";
-import { endedReply, replaceMessage } from "@/domain/conversation/reply-events";
-import { ConversationRewriteRecoveryError } from "@/domain/conversation/rewrite";
-import type { AppError } from "@/domain/core/app-error";
+import { pendingAgentQuestionForRun } from "@/domain/agent/questions/state";
+import type { LibraryProposalReference } from "@/domain/conversation/chat-message";
+import { endedReply } from "@/domain/conversation/replies/events";
 import type { ExecutionResult, ExecutionStatus } from "@/platform/platform";
-import type { AgentTask } from "./execution/coordinator";
+import { Exchange } from "./exchange";
 import type { RunPlan } from "./plan";
+import type { ChatRun } from "./prompt-actions";
 import { createRunProposalQueue, type RunProposalQueue } from "./proposal-queue";
 import { ReplyStream } from "./reply-stream";
 import { showStoredFacts } from "./stored-facts";
@@ -27,32 +25,30 @@ export interface WorkspaceRunOptions {
   readonly loader: AgentStateLoader;
   readonly decisions: ProposalDecisions;
   readonly questions: Pick<AgentQuestionActions, "cancelAgentQuestionRequest">;
+  /** The proposals that the run's delegates make for libraries. */
+  readonly delegated: {
+    load(references: readonly LibraryProposalReference[]): Promise<void>;
+    refreshCatalog(): Promise<void>;
+  };
   now(): string;
 }
 
-const INTERRUPTED: AppError = {
-  code: "unknown",
-  message: "后台执行已中断，已保存的内容已保留。你可以重新发送任务。",
-};
-
-/**
- * One run of the writing agent: saves the prompt, streams the reply, saves the reply. The gate keeps
- * the work and the session open until it has ended, so the store's conversation is always its own.
- */
-export class WorkspaceRun implements AgentTask<void> {
+/** One run of the writing agent: saves the prompt, streams the reply, saves the reply. */
+export class WorkspaceRun implements ChatRun {
   readonly runId: string;
+  private readonly exchange: Exchange;
   private readonly proposals: RunProposalQueue;
   private readonly stream: ReplyStream;
   private isStopped = false;
 
   constructor(
     private readonly plan: RunPlan,
-    /** The prompt that this run replaces, with all that followed it. */
-    private readonly rewrittenMessageId: string | null,
+    rewrittenMessageId: string | null,
     private readonly options: WorkspaceRunOptions,
   ) {
     const { runId, runSettings } = plan.request;
     this.runId = runId;
+    this.exchange = new Exchange(plan, rewrittenMessageId, options);
     const automatic = runSettings?.approvalMode === "auto";
     this.proposals = createRunProposalQueue({ ...options, automatic });
     const { agent } = options.service;
@@ -61,30 +57,19 @@ export class WorkspaceRun implements AgentTask<void> {
 
   async work(): Promise<Outcome> {
     const { gate } = this.options;
-    try {
-      await this.savePrompt();
-    } catch (failure) {
-      this.takePromptBack(failure);
-      return gate.report(failure);
-    } finally {
-      gate.endRewrite();
-    }
-    if (this.isStopped) this.updateReply((reply) => endedReply(reply, "cancelled"));
+    const refusal = await this.exchange.savePrompt(() => gate.flush());
+    if (refusal) return refusal;
+    if (this.isStopped) this.exchange.updateReply((reply) => endedReply(reply, "cancelled"));
     else await this.stream.read();
     await this.proposals.drain();
     await this.saveReply().catch((failure) => gate.report(failure));
+    await this.showDelegatedProposals().catch((failure) => gate.report(failure));
     await this.closeQuestions();
     return DONE;
   }
 
   startFailed(): void {
-    const { store, conversations } = this.options;
-    const { conversation } = store.get();
-    store.set({
-      conversation: restoreUnstartedConversation(this.plan.conversationBefore, conversation),
-    });
-    // A save of the prompt may be waiting.
-    conversations.restoreConversation(conversations.captureConversation());
+    this.exchange.takePromptBack();
   }
 
   stop(): void {
@@ -103,59 +88,40 @@ export class WorkspaceRun implements AgentTask<void> {
 
   status(state: AppState): ExecutionStatus {
     if (pendingAgentQuestionForRun(state.agentQuestionState, this.runId)) return "waiting-user";
-    return (this.replyIn(state)?.status ?? "streaming") === "streaming" ? "running" : "saving";
+    return this.exchange.status;
   }
 
   result(state: AppState, outcome: Outcome): ExecutionResult {
-    const status = this.replyIn(state)?.status;
-    if (status === "cancelled") return "cancelled";
     const isUnsaved =
       state.conversationSaveError !== null ||
       state.saveState === "error" ||
       state.lastError?.code === "storage";
-    if (isUnsaved || outcome.status !== "done" || status !== "complete") return "failed";
     const waitsForAuthor =
       pendingAgentQuestionForRun(state.agentQuestionState, this.runId) !== null ||
-      Object.values(state.agentProposalState.proposalsById).some(
-        (proposal) => proposal.runId === this.runId && proposal.status === "pending",
-      );
-    return waitsForAuthor ? "needs-attention" : "completed";
+      [
+        ...Object.values(state.agentProposalState.proposalsById),
+        ...Object.values(state.delegatedLibraryProposals),
+      ].some((proposal) => proposal.runId === this.runId && proposal.status === "pending");
+    return this.exchange.result(outcome, { isUnsaved, waitsForAuthor });
   }
 
-  async recordInterruption(): Promise<void> {
-    this.updateReply((reply) =>
-      reply.status === "complete" ? reply : { ...reply, error: INTERRUPTED },
-    );
-    await this.options.conversations.flushConversation().catch(() => {}); // its save state shows it
-  }
-
-  private async savePrompt(): Promise<void> {
-    const { store, gate, conversations } = this.options;
-    const { conversationBefore: expected, conversation } = this.plan;
-    await gate.flush();
-    if (this.rewrittenMessageId === null) return;
-    store.set({ conversation });
-    await conversations.replaceConversation({
-      ...conversations.captureConversation(),
-      writeOptions: { mode: "rewrite", expected, messageId: this.rewrittenMessageId },
-    });
-  }
-
-  private takePromptBack(failure: unknown): void {
-    const { gate, conversations } = this.options;
-    this.startFailed();
-    if (!(failure instanceof ConversationRewriteRecoveryError)) return;
-    // Either conversation may be on disk: nothing is written until a new start has read it.
-    conversations.abandonConversation(conversations.captureConversation());
-    gate.enterErrorPhase();
+  recordInterruption(): Promise<void> {
+    return this.exchange.recordInterruption();
   }
 
   private async saveReply(): Promise<void> {
     const { store, conversations, service, now } = this.options;
-    // The first call may only join a save that is failing, and nothing else would try again.
-    await conversations.flushConversation().catch(() => conversations.flushConversation());
+    await this.exchange.saveReply();
     await showStoredFacts(store, service.documents, now());
     await conversations.flushConversation();
+  }
+
+  /** Under automatic approval they have changed the libraries already. */
+  private async showDelegatedProposals(): Promise<void> {
+    const references = this.exchange.reply?.libraryProposalRefs ?? [];
+    if (references.length === 0) return;
+    await this.options.delegated.load(references);
+    await this.options.delegated.refreshCatalog();
   }
 
   private async closeQuestions(): Promise<void> {
@@ -173,24 +139,4 @@ export class WorkspaceRun implements AgentTask<void> {
     const pending = pendingAgentQuestionForRun(store.get().agentQuestionState, this.runId);
     if (pending) await questions.cancelAgentQuestionRequest(pending.question.id, "stopped");
   }
-
-  private replyIn({ conversation }: AppState): ChatMessage | undefined {
-    return conversation.messages.findLast(({ id }) => id === this.plan.replyId);
-  }
-
-  private updateReply(update: (reply: ChatMessage) => ChatMessage): void {
-    const { store, now } = this.options;
-    const { conversation } = store.get();
-    store.set({ conversation: replaceMessage(conversation, this.plan.replyId, update, now()) });
-  }
-}
-
-/** The conversation before a run, with the model and the mode that were chosen since. */
-function restoreUnstartedConversation(before: Conversation, current: Conversation): Conversation {
-  const { selectedModelId, agentTeamMode } = current;
-  if (selectedModelId === before.selectedModelId && agentTeamMode === before.agentTeamMode) {
-    return before;
-  }
-  const { agentTeamMode: _, ...others } = before;
-  return { ...others, selectedModelId, ...(agentTeamMode && { agentTeamMode }) };
 }

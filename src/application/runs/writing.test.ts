@@ -2,15 +2,18 @@ import { describe, expect, test } from "vitest";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { AgentApp, startAgentApp } from "../../../tests/support/agent-app";
-import { generatedChapterText, generatedNovel } from "../../../tests/support/novel";
-import { writeOpenNovel } from "../../../tests/support/open-novel";
+import { AgentApp, startAgentApp } from "../../../tests/support/apps/agent";
 import {
+  create,
   found,
   type ModelSteps,
+  rewrite,
   runScript,
   type ScriptedCall,
-} from "../../../tests/support/scripted-model";
+  submit,
+} from "../../../tests/support/models/scripted";
+import { generatedChapterText, generatedNovel } from "../../../tests/support/works/novel";
+import { writeOpenNovel } from "../../../tests/support/works/open-novel";
 
 const WORKS = ["short", "script", "long"] as const;
 const MODES = ["request-approval", "auto"] as const;
@@ -167,21 +170,6 @@ test("a table gets into a script neither by an edit nor by a new episode", async
 });
 
 describe("a new novel", () => {
-  function* submit(tool: string, args: object): ModelSteps<string> {
-    const result = yield [tool, args];
-    expect(result, JSON.stringify(args)).toMatch(/^(已提交|已形成待审提案)：/);
-    return result;
-  }
-
-  function* create(kind: string, meta: object, content: string): ModelSteps<string> {
-    return found(yield* submit("create", { kind, meta, content }), /新目标：id=(\w+)/);
-  }
-
-  function* rewrite(id: string, content: string): ModelSteps {
-    yield ["read", { id }];
-    yield* submit("edit", { id, content, allow_overwrite_existing: true });
-  }
-
   /** Every call is made as the system prompt describes it. */
   function* writeFirstVolume(context: string): ModelSteps {
     const category_id = found(context, /规则（category_id=(\w+)/);

@@ -4,6 +4,7 @@ import type { StoreAccess } from "@/application/state";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { ConversationPersistence } from "./conversation-persistence";
+import { workspaceConversationSlot } from "./workspace-persistence";
 
 let store: StoreAccess;
 let saving: ConversationPersistence;
@@ -33,10 +34,13 @@ beforeEach(() => {
   writes = [];
   const write = ({ activeSessionId: id }: Conversation) =>
     new Promise<void>((land, fail) => writes.push({ id, land, fail }));
-  saving = new ConversationPersistence(store, {
-    root: { saveConversation: write },
-    documents: { saveConversation: (_, conversation) => write(conversation) },
-  });
+  saving = new ConversationPersistence(
+    store,
+    workspaceConversationSlot({
+      root: { saveConversation: write },
+      documents: { saveConversation: (_, conversation) => write(conversation) },
+    }),
+  );
 });
 afterEach(() => void vi.useRealTimers());
 

@@ -1,5 +1,4 @@
-import type { QuillmereService } from "@/application/service";
-import type { StoreAccess } from "@/application/state";
+import type { AppState, StoreAccess } from "@/application/state";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { type AppError, toAppError } from "@/domain/core/app-error";
@@ -8,7 +7,7 @@ import { createPersistenceSchedule } from "./persistence-schedule";
 const CONVERSATION_SAVE_DELAY_MS = 2000;
 
 export interface ConversationSaveItem {
-  /** Null for the conversation that is there before the first work. */
+  /** A work's or a library's id; null for the conversation that is there before the first work. */
   readonly projectId: string | null;
   readonly conversation: Conversation;
   /** Which replacement of the conversation this follows. An item of an older one is stale. */
@@ -16,9 +15,14 @@ export interface ConversationSaveItem {
   readonly writeOptions?: ConversationRewrite;
 }
 
-export interface ConversationStorage {
-  readonly root: Pick<QuillmereService["root"], "saveConversation">;
-  readonly documents: Pick<QuillmereService["documents"], "saveConversation">;
+/** Where a conversation is in the store, and how it is written: a work's, or a library's. */
+export interface ConversationSlot {
+  readonly saveStateField: "conversationSaveState" | "libraryConversationSaveState";
+  readonly saveErrorField: "conversationSaveError" | "libraryConversationSaveError";
+  read(state: AppState): Pick<ConversationSaveItem, "projectId" | "conversation">;
+  /** The change of the state that puts another conversation in its place. */
+  showing(state: AppState, conversation: Conversation): Partial<AppState>;
+  write(item: ConversationSaveItem): Promise<void>;
 }
 
 /**
@@ -41,13 +45,17 @@ export class ConversationPersistence {
 
   constructor(
     private readonly store: StoreAccess,
-    private readonly storage: ConversationStorage,
+    private readonly slot: ConversationSlot,
   ) {}
 
   captureConversation(): ConversationSaveItem {
-    const { activeDocument, conversation } = this.store.get();
-    const projectId = activeDocument?.projectId ?? null;
+    const { projectId, conversation } = this.slot.read(this.store.get());
     return { projectId, conversation, epoch: this.epochOf(projectId) };
+  }
+
+  /** Puts a conversation into the store, without saving it. */
+  showConversation(conversation: Conversation): void {
+    this.store.set(this.slot.showing(this.store.get(), conversation));
   }
 
   scheduleConversation(item: ConversationSaveItem): void {
@@ -150,7 +158,7 @@ export class ConversationPersistence {
       this.beingWritten = item;
       this.report(item, "saving");
       try {
-        await this.write(item);
+        await this.slot.write(item);
       } catch (failure) {
         this.catchUp(item);
         if (!this.pending.has(key) && !this.isStale(item)) this.pending.set(key, item);
@@ -162,12 +170,6 @@ export class ConversationPersistence {
       this.confirm(key, item);
     }
     if (this.pending.size > 0) this.debounce.schedule();
-  }
-
-  private write({ projectId, conversation, writeOptions }: ConversationSaveItem): Promise<void> {
-    return projectId === null
-      ? this.storage.root.saveConversation(conversation, writeOptions)
-      : this.storage.documents.saveConversation(projectId, conversation, writeOptions);
   }
 
   private confirm(key: string, written: ConversationSaveItem): void {
@@ -197,12 +199,14 @@ export class ConversationPersistence {
     conversationSaveState: "unsaved" | "saving" | "saved" | "error",
     error: AppError | null = null,
   ): void {
-    const { activeDocument, conversationSaveError, lastError } = this.store.get();
-    if ((activeDocument?.projectId ?? null) !== projectId) return;
-    const isOver = conversationSaveError !== null && conversationSaveError === lastError;
+    const state = this.store.get();
+    if (this.slot.read(state).projectId !== projectId) return;
+    const { saveStateField, saveErrorField } = this.slot;
+    const { lastError } = state;
+    const isOver = lastError !== null && lastError === state[saveErrorField];
     this.store.set({
-      conversationSaveState,
-      conversationSaveError: error,
+      [saveStateField]: conversationSaveState,
+      [saveErrorField]: error,
       lastError: error ?? (isOver ? null : lastError),
     });
   }

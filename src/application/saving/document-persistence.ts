@@ -1,25 +1,26 @@
-import type { QuillmereService } from "@/application/service";
-import type { StoreAccess } from "@/application/state";
-import {
-  sameWorkspaceDocument,
-  workspaceDocumentKey,
-  workspaceSelectionIsReadOnly,
-} from "@/application/workspace/document-selection";
+import type { AppState, StoreAccess } from "@/application/state";
+import type { SaveState } from "@/application/workspace/view-state";
 import { toAppError } from "@/domain/core/app-error";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   digestOf,
   type UnsavedText,
   type UnsavedTextJournal,
 } from "@/storage/workspace/unsaved-text-journal";
-import type { IndexTimesPersistence } from "./index-times";
 import { createPersistenceSchedule } from "./persistence-schedule";
 
-export type DocumentSaveItem = UnsavedText;
+export interface DocumentSaveItem<Selection> {
+  readonly selection: Selection;
+  readonly content: string;
+}
 
-export interface DocumentStorage {
-  readonly textJournal: Pick<UnsavedTextJournal, "keep" | "forget">;
-  readonly root: Pick<QuillmereService["root"], "saveDocument">;
-  readonly documents: Pick<QuillmereService["documents"], "save">;
+/** Where an editor's text is in the store, and how it is written: a work's, or a library's. */
+export interface DocumentSlot<Selection> {
+  readonly textField: "document" | "libraryDraft";
+  readonly saveStateField: "saveState" | "librarySaveState";
+  selection(state: AppState): Selection;
+  keyOf(selection: Selection): string;
+  write(item: DocumentSaveItem<Selection>): Promise<void>;
 }
 
 /**
@@ -28,8 +29,10 @@ export interface DocumentStorage {
  * One drain at a time writes what is pending, the newest text of each document; whoever needs a text
  * to be safe joins it. Text typed during a write goes out with the next round of the same drain.
  */
-export class DocumentPersistence {
-  private readonly pending = new Map<string, DocumentSaveItem>();
+export class DocumentPersistence<
+  Selection extends UnsavedText["selection"] = WorkspaceDocumentSelection | null,
+> {
+  private readonly pending = new Map<string, DocumentSaveItem<Selection>>();
   private readonly autoSave = createPersistenceSchedule(() => this.saveScheduled());
   private running: Promise<void> | null = null;
   /** What the open document's file holds: the text known to be there, or that of a write since. */
@@ -40,45 +43,47 @@ export class DocumentPersistence {
 
   constructor(
     private readonly store: StoreAccess,
-    private readonly storage: DocumentStorage,
-    private readonly indexTimes: Pick<IndexTimesPersistence, "schedule">,
+    private readonly slot: DocumentSlot<Selection>,
+    private readonly journal: Pick<UnsavedTextJournal, "keep" | "forget">,
   ) {}
 
-  captureDocument(): DocumentSaveItem {
-    const { activeDocument, document } = this.store.get();
-    return { selection: activeDocument, content: document };
+  captureDocument(): DocumentSaveItem<Selection> {
+    const state = this.store.get();
+    return { selection: this.slot.selection(state), content: state[this.slot.textField] };
   }
 
-  /** Records the stored text at the start of an edit. */
-  acceptStoredText(text: string): void {
-    this.onDisk = [text];
-    this.failedWrites.clear();
+  /** Shows what the author typed, and schedules its save. */
+  edit(content: string): void {
+    const { selection, content: shown } = this.captureDocument();
+    const { autoSave } = this.store.get().preferences;
+    if (this.saveState === "saved") this.acceptStoredText(shown);
+    const saveState = autoSave && this.saveState === "saving" ? "saving" : "unsaved";
+    this.store.set({ [this.slot.textField]: content, [this.slot.saveStateField]: saveState });
+    if (autoSave) this.scheduleDocument({ selection, content });
   }
 
-  scheduleDocument(item: DocumentSaveItem): void {
+  scheduleDocument(item: DocumentSaveItem<Selection>): void {
     if (!this.store.get().preferences.autoSave) {
-      this.store.set({ saveState: "unsaved" });
+      this.show("unsaved");
       return;
     }
     this.queue(item);
     const saveState = this.running !== null ? "saving" : "unsaved";
     // Runs on every keystroke, and each state change calls all subscribers.
-    if (this.store.get().saveState !== saveState) this.store.set({ saveState });
+    if (this.saveState !== saveState) this.show(saveState);
     this.autoSave.schedule();
   }
 
   cancelScheduledDocument(): void {
     this.autoSave.cancel();
-    if (this.running === null && this.store.get().saveState === "saving") {
-      this.store.set({ saveState: "unsaved" });
-    }
+    if (this.running === null && this.saveState === "saving") this.show("unsaved");
   }
 
   /** Completes when the text is on disk; fails as its write fails. */
-  async flushDocument(item: DocumentSaveItem = this.captureDocument()): Promise<void> {
+  async flushDocument(item = this.captureDocument()): Promise<void> {
     this.autoSave.cancel();
     this.queue(item);
-    this.store.set({ saveState: "saving" });
+    this.show("saving");
     await this.drain();
     if (this.pending.size > 0) await this.drain();
   }
@@ -86,21 +91,34 @@ export class DocumentPersistence {
   /** Flushes the open text, which is safe from this call on: the app may be gone before the write. */
   journalAndFlush(): Promise<void> {
     const item = this.captureDocument();
-    this.storage.textJournal.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
+    this.journal.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
     this.hasJournalEntry = true;
     return this.flushDocument(item);
+  }
+
+  private get saveState(): SaveState {
+    return this.store.get()[this.slot.saveStateField];
+  }
+
+  private show(saveState: SaveState): void {
+    this.store.set({ [this.slot.saveStateField]: saveState });
+  }
+
+  private acceptStoredText(text: string): void {
+    this.onDisk = [text];
+    this.failedWrites.clear();
   }
 
   private saveScheduled(): void {
     if (this.store.get().preferences.autoSave) {
       this.drain().catch(() => {}); // the save state shows it
     } else {
-      this.store.set({ saveState: "unsaved" });
+      this.show("unsaved");
     }
   }
 
-  private queue(item: DocumentSaveItem): void {
-    this.pending.set(workspaceDocumentKey(item.selection), item);
+  private queue(item: DocumentSaveItem<Selection>): void {
+    this.pending.set(this.slot.keyOf(item.selection), item);
   }
 
   private drain(): Promise<void> {
@@ -117,8 +135,7 @@ export class DocumentPersistence {
   }
 
   private async writePending(): Promise<void> {
-    const { get, set } = this.store;
-    set({ saveState: "saving" });
+    this.show("saving");
     try {
       for (const [key, item] of this.pending) {
         this.pending.delete(key);
@@ -128,45 +145,43 @@ export class DocumentPersistence {
         );
       }
     } catch (failure) {
-      set({ saveState: "error", lastError: toAppError(failure) });
+      this.store.set({ [this.slot.saveStateField]: "error", lastError: toAppError(failure) });
       throw failure;
     }
-    if (this.hasJournalEntry) this.storage.textJournal.forget();
+    if (this.hasJournalEntry) this.journal.forget();
     this.hasJournalEntry = false;
-    if (get().saveState !== "unsaved") set({ saveState: "saved" });
+    if (this.saveState !== "unsaved") this.show("saved");
   }
 
-  private async write({ selection, content }: DocumentSaveItem): Promise<void> {
+  private async write(item: DocumentSaveItem<Selection>): Promise<void> {
     const [known, failed] = this.onDisk;
     if (failed !== undefined) this.failedWrites.add(digestOf(failed));
-    this.onDisk = [known, content];
-    if (selection === null) {
-      await this.storage.root.saveDocument(content);
-    } else if (!workspaceSelectionIsReadOnly(this.store.get().workspaceTrees, selection)) {
-      this.indexTimes.schedule();
-      await this.storage.documents.save(selection, content);
-    }
-    this.acceptStoredText(content);
+    this.onDisk = [known, item.content];
+    await this.slot.write(item);
+    this.acceptStoredText(item.content);
   }
 
-  private followTyping(written: DocumentSaveItem): void {
-    const { preferences } = this.store.get();
+  private followTyping(written: DocumentSaveItem<Selection>): void {
     const newer = this.textTypedSince(written);
-    if (newer === null || this.pending.has(workspaceDocumentKey(newer.selection))) return;
-    if (preferences.autoSave) this.queue(newer);
-    else this.store.set({ saveState: "unsaved" });
+    if (newer === null || this.pending.has(this.slot.keyOf(newer.selection))) return;
+    if (this.store.get().preferences.autoSave) this.queue(newer);
+    else this.show("unsaved");
   }
 
-  private retryWithNewerText(key: string, failed: DocumentSaveItem, failure: unknown): void {
+  private retryWithNewerText(
+    key: string,
+    failed: DocumentSaveItem<Selection>,
+    failure: unknown,
+  ): void {
     if (this.pending.has(key)) return; // a newer text is written next
     const newer = this.textTypedSince(failed);
     if (newer === null) throw failure;
     this.queue(newer);
   }
 
-  private textTypedSince({ selection, content }: DocumentSaveItem): DocumentSaveItem | null {
+  private textTypedSince(written: DocumentSaveItem<Selection>): DocumentSaveItem<Selection> | null {
     const shown = this.captureDocument();
-    const isOpen = sameWorkspaceDocument(shown.selection, selection);
-    return isOpen && shown.content !== content ? shown : null;
+    const isOpen = this.slot.keyOf(shown.selection) === this.slot.keyOf(written.selection);
+    return isOpen && shown.content !== written.content ? shown : null;
   }
 }

@@ -3,7 +3,7 @@ import { composeApp } from "@/application/compose";
 import type { AppStore } from "@/application/store";
 import { MemoryDisk } from "@/platform/memory/files";
 import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/platform";
-import { DiskWrites } from "../../../tests/support/disk-writes";
+import { DiskWrites } from "../../../tests/support/disk/disk-writes";
 
 let disk: MemoryDisk;
 let device: MemoryPlatform;

@@ -13,6 +13,7 @@ export function saveWhileAway(store: AppStore, lifecycle: AppLifecycle): void {
     if (isAway) save();
   });
   store.subscribe((state, before) => {
-    if (isAway && state.document !== before.document) save();
+    if (!isAway) return;
+    if (state.document !== before.document || state.libraryDraft !== before.libraryDraft) save();
   });
 }

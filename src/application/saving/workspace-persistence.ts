@@ -1,7 +1,13 @@
+import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
-import { ConversationPersistence, type ConversationStorage } from "./conversation-persistence";
-import { DocumentPersistence, type DocumentStorage } from "./document-persistence";
-import { IndexTimesPersistence, type IndexTimesStorage } from "./index-times";
+import {
+  workspaceDocumentKey,
+  workspaceSelectionIsReadOnly,
+} from "@/application/workspace/document-selection";
+import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { ConversationPersistence, type ConversationSlot } from "./conversation-persistence";
+import { DocumentPersistence, type DocumentSlot } from "./document-persistence";
+import { IndexTimesPersistence } from "./index-times";
 
 /** The debounced saving of the open document and its conversation. */
 export interface WorkspacePersistence {
@@ -10,14 +16,59 @@ export interface WorkspacePersistence {
   readonly indexTimes: IndexTimesPersistence;
 }
 
+type WorkspaceStorage = Pick<QuillmereService, "root" | "documents" | "textJournal">;
+
+interface ConversationStorage {
+  readonly root: Pick<QuillmereService["root"], "saveConversation">;
+  readonly documents: Pick<QuillmereService["documents"], "saveConversation">;
+}
+
 export function createWorkspacePersistenceCoordinator(
   store: StoreAccess,
-  storage: DocumentStorage & ConversationStorage & { readonly documents: IndexTimesStorage },
+  storage: WorkspaceStorage,
 ): WorkspacePersistence {
   const indexTimes = new IndexTimesPersistence(store, storage.documents);
+  const documentSlot = workspaceDocumentSlot(store, storage, indexTimes);
   return {
     indexTimes,
-    documents: new DocumentPersistence(store, storage, indexTimes),
-    conversations: new ConversationPersistence(store, storage),
+    documents: new DocumentPersistence(store, documentSlot, storage.textJournal),
+    conversations: new ConversationPersistence(store, workspaceConversationSlot(storage)),
+  };
+}
+
+function workspaceDocumentSlot(
+  store: StoreAccess,
+  { root, documents }: WorkspaceStorage,
+  indexTimes: IndexTimesPersistence,
+): DocumentSlot<WorkspaceDocumentSelection | null> {
+  return {
+    textField: "document",
+    saveStateField: "saveState",
+    selection: (state) => state.activeDocument,
+    keyOf: workspaceDocumentKey,
+    async write({ selection, content }) {
+      if (selection === null) {
+        await root.saveDocument(content);
+      } else if (!workspaceSelectionIsReadOnly(store.get().workspaceTrees, selection)) {
+        indexTimes.schedule();
+        await documents.save(selection, content);
+      }
+    },
+  };
+}
+
+export function workspaceConversationSlot(storage: ConversationStorage): ConversationSlot {
+  return {
+    saveStateField: "conversationSaveState",
+    saveErrorField: "conversationSaveError",
+    read: ({ activeDocument, conversation }) => ({
+      projectId: activeDocument?.projectId ?? null,
+      conversation,
+    }),
+    showing: (_state, conversation) => ({ conversation }),
+    write: ({ projectId, conversation, writeOptions }) =>
+      projectId === null
+        ? storage.root.saveConversation(conversation, writeOptions)
+        : storage.documents.saveConversation(projectId, conversation, writeOptions),
   };
 }

@@ -1,3 +1,4 @@
+import { NO_OPEN_LIBRARY } from "@/application/libraries/state";
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
@@ -43,6 +44,7 @@ export function createStartupActions({
       conversations.acceptLoadedConversation({ projectId, conversation });
       set({
         ...workspaceStateFromLoad(opened),
+        ...NO_OPEN_LIBRARY,
         ...catalogViewState(catalogLibraries),
         recoveryWarnings: [
           ...opened.recoveryWarnings,

@@ -3,9 +3,9 @@ import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { WebSearchProfileInput } from "@/domain/web-search/settings";
 import type { DeviceFiles } from "@/platform/platform";
 import { startWebSearchServer } from "../../../preview/web-search-server";
-import { failDisk, hookedFiles, startAgentApp, toolCall } from "../../../tests/support/agent-app";
-import { modelConfig } from "../../../tests/support/models";
-import { doneValue } from "../../../tests/support/outcome";
+import { failDisk, hookedFiles, startAgentApp, toolCall } from "../../../tests/support/apps/agent";
+import { doneValue } from "../../../tests/support/apps/outcome";
+import { modelConfig } from "../../../tests/support/models/configs";
 
 const KEY = "sk-search-7f3a9c41";
 const FILE = "quillmere-v1/config/web-search.json";

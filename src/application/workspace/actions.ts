@@ -1,4 +1,5 @@
 import type { WorkspaceGate } from "@/application/gate";
+import { isLibraryOpen } from "@/application/libraries/state";
 import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
 import { EMPTY_RUN_STATE } from "@/application/runs/state";
 import type { QuillmereService } from "@/application/service";
@@ -11,7 +12,7 @@ import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
-import type { ReorderRequest } from "@/domain/core/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/reordering";
 import type {
   BookType,
   WorkspaceDocumentSelection,
@@ -91,6 +92,8 @@ export interface WorkspaceActions {
 }
 
 interface WorkspaceActionsOptions {
+  closeLibrary(): Promise<Outcome>;
+  flushLibraryBeforeLeaving(): Promise<void>;
   readonly store: StoreAccess;
   readonly gate: WorkspaceGate;
   readonly service: Pick<QuillmereService, "workspace" | "documents" | "changes">;
@@ -107,6 +110,8 @@ export function createWorkspaceActions({
   store: { get, set },
   gate,
   service: { workspace, documents, changes },
+  closeLibrary,
+  flushLibraryBeforeLeaving,
 }: WorkspaceActionsOptions): WorkspaceActions {
   const { show, refreshWorkspace, refreshLongProject, refreshWork } = gate.reload;
 
@@ -150,7 +155,8 @@ export function createWorkspaceActions({
   /** What is shown may no longer exist, so it must not stay editable: the start-up surface takes over. */
   function orErrorPhase(read: () => Promise<void>): () => Promise<void> {
     return () =>
-      read().catch((unreadable) => {
+      read().catch(async (unreadable) => {
+        await flushLibraryBeforeLeaving(); // the new start closes an open library
         gate.enterErrorPhase();
         throw unreadable;
       });
@@ -160,6 +166,8 @@ export function createWorkspaceActions({
     async createWorkspace(creation) {
       const title = creation.title.trim();
       if (title === "") return failed({ code: "configuration", message: "作品名称不能为空。" });
+      const closed = isLibraryOpen(get()) ? await closeLibrary() : DONE;
+      if (closed.status !== "done") return closed;
       return gate.change(async () => {
         const created = await workspace
           .createWorkspace({ ...creation, title })
@@ -173,6 +181,8 @@ export function createWorkspaceActions({
     },
 
     async selectWorkspaceDocument(selection) {
+      const closed = isLibraryOpen(get()) ? await closeLibrary() : DONE;
+      if (closed.status !== "done") return closed;
       if (sameWorkspaceDocument(selection, get().activeDocument)) return DONE;
       return gate.change(async () => {
         const selected = await documents.select(selection);

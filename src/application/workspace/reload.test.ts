@@ -4,7 +4,7 @@ import { createWorkspacePersistenceCoordinator } from "@/application/saving/work
 import { createAppStore } from "@/application/store";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { appStorageOn } from "../../../tests/support/workspace";
+import { appStorageOn } from "../../../tests/support/storage/workspace";
 import { createWorkspaceReload, type WorkspaceReload } from "./reload";
 
 beforeEach(() => void vi.useFakeTimers());

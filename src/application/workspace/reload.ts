@@ -4,6 +4,7 @@ import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { withAvailableSelectedModel } from "@/domain/models/available-model";
+import type { WorkspaceBootstrap } from "@/storage/workspace/loads";
 import { sameWorkspaceDocument } from "./document-selection";
 import {
   type LoadedContentState,
@@ -18,7 +19,8 @@ type LoadedState = LoadedContentState & WorkspaceViewState;
 export interface WorkspaceReload {
   /** Shows a document that was opened inside the gate, where nothing can have been typed. */
   show(opened: LoadedState): void;
-  refreshWorkspace(): Promise<void>;
+  /** `load` is for a caller that shows more of the loaded workspace than its works. */
+  refreshWorkspace(load?: () => Promise<WorkspaceBootstrap>): Promise<void>;
   /** Reads one novel again, and everything only when that is not enough. */
   refreshLongProject(projectId: string): Promise<void>;
   /** Reads as little as it takes to show one changed work. */
@@ -52,17 +54,17 @@ export function createWorkspaceReload({
     }
   }
 
-  async function refreshWorkspace(): Promise<void> {
+  async function refreshWorkspace(load = () => service.workspace.reload()): Promise<void> {
     const before = get();
-    const loaded = workspaceStateFromLoad(await service.workspace.reload());
+    const loaded = workspaceStateFromLoad(await load());
     const now = get();
     if (!sameWorkspaceDocument(now.activeDocument, before.activeDocument)) {
-      return refreshWorkspace(); // the load may be older than the author's new selection
+      return refreshWorkspace(load); // the load may be older than the author's new selection
     }
     const hasNewerText = wasEdited(before, now);
     if (hasNewerText && !sameWorkspaceDocument(loaded.activeDocument, now.activeDocument)) {
       await documents.flushDocument(); // the text is about to leave the editor
-      return refreshWorkspace();
+      return refreshWorkspace(load);
     }
     const isSameWork = loaded.activeDocument?.projectId === now.activeDocument?.projectId;
     const { document, saveState, conversation, conversationSaveState, conversationSaveError } = now;

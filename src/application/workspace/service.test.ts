@@ -5,7 +5,7 @@ import {
   LEGACY_MOBILE_LONG_WRITING_CONTEXT as OLD_METHOD,
 } from "@/domain/novels/long-writing-context";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { appStorageOn, newNovel, putWorks } from "../../../tests/support/workspace";
+import { appStorageOn, newNovel, putWorks } from "../../../tests/support/storage/workspace";
 
 test("a novel's old writing method gives way to today's only when the author agrees", async () => {
   const device = memoryPlatform();

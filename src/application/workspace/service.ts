@@ -22,9 +22,9 @@ import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "@/storage/workspace/loads";
-import type { ProjectMutationCoordinator } from "@/storage/workspace/project-changes";
-import type { NewProject } from "@/storage/workspace/project-creation";
-import type { ProjectDocumentCoordinator } from "@/storage/workspace/project-documents";
+import type { ProjectMutationCoordinator } from "@/storage/workspace/projects/changes";
+import type { NewProject } from "@/storage/workspace/projects/creation";
+import type { ProjectDocumentCoordinator } from "@/storage/workspace/projects/documents";
 import type { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 

@@ -13,7 +13,7 @@ import type {
   WorkspaceContentLoad,
   WorkspaceView,
 } from "@/storage/workspace/loads";
-import type { SelectedDocument } from "@/storage/workspace/project-documents";
+import type { SelectedDocument } from "@/storage/workspace/projects/documents";
 
 export type SaveState = "saved" | "unsaved" | "saving" | "error";
 
@@ -40,7 +40,7 @@ export interface LoadedContentState {
   readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
-export function workspaceViewState(workspace?: WorkspaceView): WorkspaceViewState {
+function workspaceViewState(workspace?: WorkspaceView): WorkspaceViewState {
   if (!workspace) return EMPTY_WORKSPACE_VIEW_STATE;
   const { catalog, trees, activeDocument } = workspace;
   return { workspaceCatalog: catalog, workspaceTrees: trees, activeDocument };

@@ -1,5 +1,5 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { BookType } from "@/domain/core/workspace-records";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";

@@ -1,9 +1,9 @@
 import { describe, expect, test } from "vitest";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { booksOn, newScript, newStory, seedOf } from "../../../tests/support/books";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { booksOn, newScript, newStory, seedOf } from "../../../tests/support/storage/books";
+import { textsIn } from "../../../tests/support/storage/files";
 
 const ROOT = "catalog-projects/books";
 

@@ -11,7 +11,7 @@ export interface BookStructureFiles {
   readonly manifests: BookManifests;
 }
 
-/** A book's new manifest, with the documents that come and go by it. */
+/** A book's new manifest, with the documents that it adds and removes. */
 export interface BookStructureChange {
   readonly before: BookProjectManifest;
   readonly after: BookProjectManifest;

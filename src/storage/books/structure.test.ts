@@ -5,9 +5,9 @@ import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
-import { booksOn, newStory, seedOf } from "../../../tests/support/books";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { booksOn, newStory, seedOf } from "../../../tests/support/storage/books";
+import { textsIn } from "../../../tests/support/storage/files";
 
 const WORK = ["short", "book_rain"] as const;
 const ROOT = "catalog-projects/books/book_rain";

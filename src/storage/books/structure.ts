@@ -23,7 +23,7 @@ export interface BookStructureOptions extends BookStructureFiles {
   now(): string;
 }
 
-/** What authors change of a short story or script beyond its texts: plot stages and characters. */
+/** Loads and edits the plot stages and the character structure of a short story or script. */
 export class BookStructureRepository {
   private readonly options: BookStructureOptions;
   private mutationSequence = 0;
@@ -125,7 +125,7 @@ export class BookStructureRepository {
     if (item) await backend.delete(bookPath(before, item));
   }
 
-  /** The overview takes in the texts of all items. */
+  /** Merges the texts of all items into the overview. */
   private async listToText(
     before: BookProjectManifest,
     mutate: () => BookCharacterMutationResult,

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { ConversationBlobStore } from "./blob-store";
 
 const CHUNK = 16_384;

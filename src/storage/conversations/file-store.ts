@@ -48,7 +48,7 @@ export interface ConversationWriting {
   readonly maintenance?: boolean;
 }
 
-/** For a caller that collects the garbage itself, to get its failure. */
+/** For a caller that runs the garbage collection itself, to get its warnings. */
 export const WITHOUT_COLLECTION: ConversationWriting = { collectGarbage: false, maintenance: true };
 
 /**
@@ -80,7 +80,7 @@ export class ConversationFileStore {
    * Writes the blobs only. Writing `raw` to the conversation file then commits the conversation.
    */
   async prepare(path: string, conversation: Conversation): Promise<ConversationFile> {
-    const { raw, stored } = await this.writePieces(path, conversation, true);
+    const { raw, stored } = await this.writeBlobs(path, conversation, true);
     this.putInCache(path, { raw, stored });
     return { raw, conversation: stored.record, segmented: true };
   }
@@ -91,7 +91,7 @@ export class ConversationFileStore {
     conversation: Conversation,
     { collectGarbage = true, maintenance = false }: ConversationWriting = {},
   ): Promise<Conversation> {
-    const written = await this.writePieces(path, conversation, collectGarbage || maintenance);
+    const written = await this.writeBlobs(path, conversation, collectGarbage || maintenance);
     await this.writer.write(path, written.raw); // commit point
     this.putInCache(path, written);
     if (collectGarbage) await this.collectGarbage(path);
@@ -103,7 +103,7 @@ export class ConversationFileStore {
     const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
     try {
       if (!(await this.backend.exists(marker))) return [];
-      // A transaction can have prepared pieces that no conversation names yet.
+      // A transaction can have prepared blobs that no conversation names yet.
       if (await this.hasPendingTransaction(path)) return [];
       const raw = await this.backend.read(path);
       const stored = await this.open(path, raw);
@@ -120,7 +120,7 @@ export class ConversationFileStore {
     }
   }
 
-  /** Whether a conversation in pieces was ever here, so that a missing file is a loss. */
+  /** Whether blobs were ever written here, in which case a missing manifest means lost data. */
   async hasSegments(path: string): Promise<boolean> {
     for (const name of [
       CONVERSATION_DATA_DIRECTORY,
@@ -150,7 +150,7 @@ export class ConversationFileStore {
     return !(await this.backend.exists(sibling(path, CONVERSATION_MAINTENANCE_FILE)));
   }
 
-  private async writePieces(
+  private async writeBlobs(
     path: string,
     conversation: Conversation,
     maintenance: boolean,
@@ -217,8 +217,8 @@ export class ConversationFileStore {
   private async deleteOthers(folder: string, needed: ReadonlySet<string>): Promise<void> {
     for (const listed of await this.backend.listStrict(folder)) {
       const { name, path, kind } = assertFileTreeEntry(listed, folder);
-      const isPiece = kind === "file" && /^[a-f0-9]{64}\.json$/.test(name);
-      if (isPiece && !needed.has(path)) await this.backend.delete(path);
+      const isBlob = kind === "file" && /^[a-f0-9]{64}\.json$/.test(name);
+      if (isBlob && !needed.has(path)) await this.backend.delete(path);
     }
   }
 

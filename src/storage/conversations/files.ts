@@ -57,7 +57,7 @@ export const storedConversationMessageSchema = v.strictObject({
 });
 export type StoredConversationMessage = RecordOf<typeof storedConversationMessageSchema>;
 
-/** Leads to the text that the file had before conversations were stored in pieces. */
+/** Points to a copy of the conversation file as it was before it was split into blobs. */
 export const conversationMigrationArchiveSchema = v.strictObject({
   schemaVersion: v.literal(1),
   source: conversationBlobReferenceSchema,

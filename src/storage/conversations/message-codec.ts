@@ -5,11 +5,11 @@ import type { ConversationBlobReference } from "./blobs";
 import { decodeValue, encodeValue, longTextsIn, textReferencesIn } from "./encoded-values";
 import { type StoredConversationMessage, storedConversationMessageSchema } from "./files";
 
-/** A record as it lies on disk. */
+/** A record with the blobs that store it. */
 export interface Stored<T> {
   readonly record: T;
   readonly reference: ConversationBlobReference;
-  /** The names of its files. */
+  /** The hashes of its blob files. */
   readonly nodes: ReadonlySet<string>;
 }
 

@@ -4,8 +4,8 @@ import { type Conversation, createEmptyConversation } from "@/domain/conversatio
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { readConversationFile } from "./reader";
 import { ConversationRepository } from "./repository";
 

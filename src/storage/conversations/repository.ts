@@ -103,7 +103,7 @@ export class ConversationRepository {
     return (await this.files.read(path)).conversation;
   }
 
-  /** Only a rewrite takes single messages away. Gives the conversation as it is stored. */
+  /** Only a rewrite can remove single messages. Gives the conversation as it is stored. */
   async save(
     path: string,
     conversation: Conversation,

@@ -2,8 +2,8 @@ import * as v from "valibot";
 import { expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { CorruptFileBackup } from "./corrupt-file-backup";
 import { readValidatedJson } from "./validated-json";
 

@@ -1,5 +1,5 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { parse, type Schema } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { FileTreeBackend } from "./backend/file-tree-backend";
 import { assertSafeWorkspacePath } from "./backend/file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "./operation-ids";

@@ -17,3 +17,21 @@ export async function mapConcurrently<T, Result>(
   }
   return results;
 }
+
+const BETWEEN_PAUSES = 8 * AT_ONCE;
+
+/**
+ * The same for all files of a long novel. A phone answers many file calls synchronously, so without
+ * a pause the screen would not be drawn for seconds.
+ */
+export async function mapWithPauses<T, Result>(
+  entries: readonly T[],
+  task: (entry: T) => Promise<Result>,
+): Promise<readonly Result[]> {
+  const results: Result[] = [];
+  for (let start = 0; start < entries.length; start += BETWEEN_PAUSES) {
+    if (start > 0) await new Promise((resolve) => setTimeout(resolve, 0));
+    results.push(...(await mapConcurrently(entries.slice(start, start + BETWEEN_PAUSES), task)));
+  }
+  return results;
+}

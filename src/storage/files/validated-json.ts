@@ -23,7 +23,7 @@ export async function readValidatedJson<T>(
   return result.output;
 }
 
-/** No JSON gives undefined, which no schema of a stored record accepts. */
+/** Undefined for a text that is not JSON; no schema of a stored record accepts that. */
 export function jsonIn(text: string): unknown {
   try {
     return JSON.parse(text);

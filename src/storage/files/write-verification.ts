@@ -1,7 +1,7 @@
 export type TextMismatch =
   "lone-surrogate" | "truncated" | "bom" | "carriage-return" | "nul" | "control" | "other";
 
-/** The device gave back another text than it was given. */
+/** A file that was read back differs from what was written. */
 export class WriteVerificationError extends Error {
   override readonly name = "WriteVerificationError";
 
@@ -14,7 +14,7 @@ export class WriteVerificationError extends Error {
   }
 }
 
-/** What kind of text the device could not keep. */
+/** Classifies the first difference, to tell what the device failed to store. */
 export function textMismatchKind(expected: string, actual: string): TextMismatch {
   if (!expected.isWellFormed()) return "lone-surrogate";
   const length = Math.min(expected.length, actual.length);

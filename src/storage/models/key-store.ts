@@ -1,9 +1,9 @@
 import type { SecretStore } from "@/platform/platform";
 import { ApiKeyStore, failWith } from "@/storage/api-keys/key-store";
 
-export const MODEL_API_KEY_SECURE_STORE_PREFIX = "quillmere.model-api-key.v1.";
+const MODEL_API_KEY_SECURE_STORE_PREFIX = "quillmere.model-api-key.v1.";
 /** The one key of the oldest settings format. */
-export const API_KEY_SECURE_STORE_KEY = "quillmere.openai-compatible.api-key.v1";
+const API_KEY_SECURE_STORE_KEY = "quillmere.openai-compatible.api-key.v1";
 
 export function apiKeySecureStoreKey(configId: string): string {
   return MODEL_API_KEY_SECURE_STORE_PREFIX + configId;

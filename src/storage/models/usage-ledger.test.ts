@@ -2,10 +2,10 @@ import { expect, test, vi } from "vitest";
 import { recordModelUsage } from "@/domain/models/usage-records";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { testEveryFault } from "../../../tests/support/faults";
-import { usageRecord } from "../../../tests/support/models";
-import { storageOn, textsIn } from "../../../tests/support/storage";
-import { putWorks, workspaceOn } from "../../../tests/support/workspace";
+import { testEveryFault } from "../../../tests/support/disk/faults";
+import { usageRecord } from "../../../tests/support/models/configs";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
+import { putWorks, workspaceOn } from "../../../tests/support/storage/workspace";
 import { FileModelUsageLedger, MODEL_USAGE_FILE_NAME } from "./usage-ledger";
 
 function ledgerOn(device: Platform) {

@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { updateLongDocumentMetadata } from "@/domain/novels/changes/document-metadata";
 import { isStillHeld } from "../../../tests/support/memory";
-import { generatedNovel } from "../../../tests/support/novel";
-import { openedDocument } from "../../../tests/support/novel-storage";
-import { smallNovel } from "../../../tests/support/small-novel";
+import { openedDocument } from "../../../tests/support/storage/novels";
+import { generatedNovel } from "../../../tests/support/works/novel";
+import { smallNovel } from "../../../tests/support/works/small-novel";
 import { IndexTexts } from "./index-text";
 
 it("an index is stored as plain JSON, whatever was stored before it", () => {

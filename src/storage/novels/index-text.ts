@@ -1,4 +1,4 @@
-import { sameEntries } from "@/domain/core/reordering";
+import { sameEntries } from "@/domain/core/lists/reordering";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 
 const INDENT = "  ";

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
+import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/ledger/continuity";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { smallNovel, WRITTEN_AT } from "../../../tests/support/small-novel";
-import { storageOn } from "../../../tests/support/storage";
+import { storageOn } from "../../../tests/support/storage/files";
+import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
 import { loadLongLedgerProjections } from "./ledger-projections";
 
 test("each commit adds to what the ledger knew, in the order of their numbers", async () => {

@@ -1,13 +1,13 @@
 import { parse } from "@/domain/core/schema";
 import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
+import type { LongLedgerCommit } from "@/domain/novels/ledger/commits";
 import {
   EMPTY_LONG_CONTINUITY_PROJECTION,
   type LongContinuityProjection,
   LongContinuityProjectionSchema,
-} from "@/domain/novels/continuity";
-import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
-import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
-import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
+} from "@/domain/novels/ledger/continuity";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger/record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger/record-rules";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { projectFilePath } from "@/storage/files/layout/project-paths";

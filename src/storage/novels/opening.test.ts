@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
 import { LONG_PROJECT_STAGING } from "@/storage/files/transactions/long-project-intent";
-import { faultyFiles } from "../../../tests/support/faults";
-import { novelSeed, novelsOn } from "../../../tests/support/novel-storage";
-import { smallNovel } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
+import { faultyFiles } from "../../../tests/support/disk/faults";
+import { novelSeed, novelsOn } from "../../../tests/support/storage/novels";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 
 test("a novel opens although what a crash left in it can't be removed", async () => {
   const device = memoryPlatform();

@@ -1,5 +1,5 @@
 import { type Schema, safeParse } from "@/domain/core/schema";
-import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";

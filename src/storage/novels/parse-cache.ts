@@ -8,7 +8,7 @@ export interface LoadedLongProject {
   readonly index: LongWorkspaceIndex;
 }
 
-/** What the two files were when their records were read or written. */
+/** The file versions of the manifest and the index when they were last read or written. */
 export interface LongProjectVersions {
   readonly manifest: string;
   readonly index: string;

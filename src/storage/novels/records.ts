@@ -1,5 +1,5 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
@@ -33,7 +33,7 @@ export class NovelRecords {
     return ensureDesktopLongProject(this.access, root, this.parsed);
   }
 
-  /** The novel, if all of it belongs in the folder; a record of another one is put aside. */
+  /** Checks that both records belong to this novel. One that doesn't is put aside. */
   complete(projectId: string, novel: LoadedLongProject): LoadedLongProject | Promise<never> {
     const { manifest, index } = novel;
     if (manifest.id !== projectId) return this.putAside(projectId, PROJECT_MANIFEST_FILE);

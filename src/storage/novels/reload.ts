@@ -41,7 +41,7 @@ export function reloadLongProject(
   });
 }
 
-/** The document as the tree names it now. Of several places the last one counts. */
+/** The selection with its current title. If several nodes show the document, the last one wins. */
 function findDocument(
   tree: WorkspaceTreeNode,
   { documentId, documentPath }: WorkspaceDocumentSelection,

@@ -9,11 +9,11 @@ import {
   LONG_PROJECT_INTENT,
   LONG_PROJECT_STAGING,
 } from "@/storage/files/transactions/long-project-intent";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { novelSeed, novelsOn, openedDocument } from "../../../tests/support/novel-storage";
-import { smallNovel, WRITTEN_AT } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
-import { textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { textsIn } from "../../../tests/support/storage/files";
+import { novelSeed, novelsOn, openedDocument } from "../../../tests/support/storage/novels";
+import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 import { reloadLongProject } from "./reload";
 
 const INDEX = smallNovel();

@@ -122,7 +122,7 @@ export class LongProjectRepository {
     return this.records.load(projectId);
   }
 
-  /** Opens the whole novel only when the manifest is not as it should be. */
+  /** Opens the whole novel only when the manifest is invalid or another novel's. */
   async loadManifest(projectId: string): Promise<LongProjectManifest> {
     const path = projectFilePath("long", projectId, PROJECT_MANIFEST_FILE);
     try {

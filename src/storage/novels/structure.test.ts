@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { novelSeed, novelsOn } from "../../../tests/support/novel-storage";
-import { smallNovel } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
-import { textsIn } from "../../../tests/support/storage";
+import { textsIn } from "../../../tests/support/storage/files";
+import { novelSeed, novelsOn } from "../../../tests/support/storage/novels";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 
 const INDEX = smallNovel();
 const MANIFEST = smallNovelManifest();

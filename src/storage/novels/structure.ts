@@ -17,7 +17,7 @@ import {
   type LongStructurePrewrite,
 } from "@/domain/novels/changes/structure-plan";
 import { buildLongWorldbuildingSyncPlan } from "@/domain/novels/changes/worldbuilding-sync";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
@@ -34,7 +34,7 @@ export interface LongStructureStorageOptions {
   now(): string;
 }
 
-/** What authors change of a novel beyond its texts, with the files that come and go by it. */
+/** Loads and edits a novel's structure, and creates and deletes the files that an edit requires. */
 export class LongStructureStorage {
   private readonly options: LongStructureStorageOptions;
   private idSequence = 0;

@@ -1,12 +1,11 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { revisionForContent } from "@/domain/agent/content-revision";
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { AgentProposalIntent } from "@/domain/proposals/intent";
 import { referenceProposalsInConversation } from "@/domain/proposals/message-references";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { FaultyDevice } from "../../../tests/support/faulty-device";
-import { STAGED_AT } from "../../../tests/support/proposals";
-import { textsIn } from "../../../tests/support/storage";
+import { FaultyDevice } from "../../../tests/support/disk/faulty-device";
+import { textsIn } from "../../../tests/support/storage/files";
 import {
   conversationWithReply,
   FIRST_SECTION,
@@ -15,7 +14,8 @@ import {
   SMALL_BOOK_ROOT,
   sectionProposal,
   startProposalStore,
-} from "../../../tests/support/stored-proposals";
+} from "../../../tests/support/storage/stored-proposals";
+import { STAGED_AT } from "../../../tests/support/works/proposals";
 import { fileWrite } from "./transactions/intent-files";
 
 const BOOK = ["short", "book_small"] as const;

@@ -4,22 +4,22 @@ import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records
 import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { openedDocument } from "../../../tests/support/novel-storage";
-import { smallBook } from "../../../tests/support/small-book";
-import { smallNovel } from "../../../tests/support/small-novel";
+import { openedDocument } from "../../../tests/support/storage/novels";
 import {
   type AgentRun,
   agentRunOn,
   deleting,
   longCreate,
   novelRun,
-} from "../../../tests/support/staging";
+} from "../../../tests/support/storage/staging";
 import {
   FIRST_SECTION,
   putSmallWorks,
   SMALL_NOVEL_ROOT,
   startProposalStore,
-} from "../../../tests/support/stored-proposals";
+} from "../../../tests/support/storage/stored-proposals";
+import { smallBook } from "../../../tests/support/works/small-book";
+import { smallNovel } from "../../../tests/support/works/small-novel";
 
 const CONFLICT = "提案基于的作品内容已发生变化，请重新生成或审阅。";
 const CHANGED_SINCE = "目标内容在保存后已变化，无法撤销；已保留当前内容。";

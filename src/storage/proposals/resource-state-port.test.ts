@@ -5,7 +5,7 @@ import {
   type ProposalStore,
   putSmallWorks,
   startProposalStore,
-} from "../../../tests/support/stored-proposals";
+} from "../../../tests/support/storage/stored-proposals";
 
 let store: ProposalStore;
 let material: AgentResourceLibraryBinding & { domain: "material" };

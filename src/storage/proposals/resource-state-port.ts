@@ -12,7 +12,7 @@ import {
 } from "@/domain/catalog/resource-bindings";
 import type { AgentResourceDirectoryResult } from "@/domain/catalog/resource-descriptors";
 import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { parse } from "@/domain/core/schema";
 import type { ProjectIdentity } from "@/storage/workspace/ports";
 import type { AgentResourceStorage, LinkedLibraries } from "./resources/bindings";
@@ -33,6 +33,13 @@ export class AgentResourceStateAdapter implements AgentResourceStatePort {
   async loadResourceState(projectId: string): Promise<AgentResourceSnapshot> {
     const { workspaceType } = await this.options.loadProject(projectId);
     return this.resourceSnapshot(await this.options.bindings.load(projectId, workspaceType));
+  }
+
+  /** The bindings alone, without reading the bound libraries' entries. */
+  async loadBindings(projectId: string): Promise<readonly AgentResourceLibraryBinding[]> {
+    const { workspaceType } = await this.options.loadProject(projectId);
+    const stored = await this.options.bindings.load(projectId, workspaceType);
+    return resourceLibraryBindingsFromState(stored);
   }
 
   async saveResourceBindings(request: SaveResourceBindingsRequest): Promise<AgentResourceSnapshot> {

@@ -1,13 +1,11 @@
 import { beforeEach, describe, expect, test } from "vitest";
-import type { AgentQuestion } from "@/domain/agent/questions";
-import { serializeJson } from "@/domain/core/json-text";
-import { longWorldbuildingItemContentPath } from "@/domain/novels/long-layout";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
+import { serializeJson } from "@/domain/core/text/json-text";
+import { longWorldbuildingItemContentPath } from "@/domain/novels/files/long-layout";
 import { currentLongProposalBatch } from "@/domain/proposals/applying/rebase";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { FaultyDevice, FULL_DISK, NO_FAULTS } from "../../../tests/support/faulty-device";
-import { openedDocument } from "../../../tests/support/novel-storage";
-import { STAGED_AT } from "../../../tests/support/proposals";
-import { smallNovel } from "../../../tests/support/small-novel";
+import { FaultyDevice, FULL_DISK, NO_FAULTS } from "../../../tests/support/disk/faulty-device";
+import { openedDocument } from "../../../tests/support/storage/novels";
 import {
   chapterProposal,
   FIRST_SECTION,
@@ -19,7 +17,9 @@ import {
   sectionProposal,
   startProposalStore,
   worldItemSwapProposal,
-} from "../../../tests/support/stored-proposals";
+} from "../../../tests/support/storage/stored-proposals";
+import { STAGED_AT } from "../../../tests/support/works/proposals";
+import { smallNovel } from "../../../tests/support/works/small-novel";
 
 const NOVEL = "longbook_small";
 const CHANGED_SINCE = "目标内容在保存后已变化，无法撤销；已保留当前内容。";

@@ -1,4 +1,4 @@
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions";
+import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type {
   AgentStatePort,
   AgentWorkspaceScope,

@@ -4,21 +4,21 @@ import { writingAgentRuntimeContextSchema } from "@/domain/agent/runtime-context
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { toAppError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { generatedNovel } from "../../../tests/support/novel";
-import { writeOpenNovel } from "../../../tests/support/open-novel";
-import { sectionEditProposal } from "../../../tests/support/proposals";
-import { smallNovel } from "../../../tests/support/small-novel";
 import {
   putSmallWorks,
   reservationOf,
   SMALL_BOOK_ROOT,
   sectionProposal,
   startProposalStore,
-} from "../../../tests/support/stored-proposals";
-import { appStorageOn } from "../../../tests/support/workspace";
+} from "../../../tests/support/storage/stored-proposals";
+import { appStorageOn } from "../../../tests/support/storage/workspace";
+import { generatedNovel } from "../../../tests/support/works/novel";
+import { writeOpenNovel } from "../../../tests/support/works/open-novel";
+import { sectionEditProposal } from "../../../tests/support/works/proposals";
+import { smallNovel } from "../../../tests/support/works/small-novel";
 import { pendingSummaries } from "./context/builder";
 import { longDirectory } from "./context/long-directory";
 import { longTargetForDocument } from "./context/long-target";

@@ -1,4 +1,3 @@
-import { countWritingContentCharacters } from "@/domain/agent/content-counts";
 import { revisionForContent } from "@/domain/agent/content-revision";
 import { type AgentResourceScope, writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
@@ -7,6 +6,7 @@ import { renderLongList } from "@/domain/agent/reads/long-list";
 import { LENGTH_NOTICE_PREFIX } from "@/domain/agent/reads/whole-draft";
 import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
+import { countWritingContentCharacters } from "@/domain/agent/tools/content-counts";
 import type {
   AgentCapabilities,
   AgentListResult,
@@ -19,8 +19,8 @@ import type {
   ToolIntentOf,
 } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
-import { codePointCount } from "@/domain/core/code-points";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
+import { codePointCount } from "@/domain/core/text/code-points";
 import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { AgentProposal } from "@/domain/proposals/proposal";

@@ -2,9 +2,9 @@ import type { WebSearchProviderId } from "@/domain/web-search/providers";
 import type { SecretStore } from "@/platform/platform";
 import { ApiKeyStore } from "@/storage/api-keys/key-store";
 
-export const WEB_SEARCH_API_KEY_SECURE_STORE_PREFIX = "quillmere.web-search-api-key.v1.";
+const WEB_SEARCH_API_KEY_SECURE_STORE_PREFIX = "quillmere.web-search-api-key.v1.";
 
-export function webSearchKeySecureStoreKey(providerId: WebSearchProviderId): string {
+function webSearchKeySecureStoreKey(providerId: WebSearchProviderId): string {
   return WEB_SEARCH_API_KEY_SECURE_STORE_PREFIX + providerId;
 }
 

@@ -11,7 +11,7 @@ import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
-export const WEB_SEARCH_SETTINGS_PATH = "config/web-search.json";
+const WEB_SEARCH_SETTINGS_PATH = "config/web-search.json";
 
 export type WebSearchSettingsReadResult =
   | { readonly status: "ready"; readonly settings: WebSearchSettings }

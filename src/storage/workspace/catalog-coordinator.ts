@@ -112,10 +112,14 @@ export class CatalogCoordinator {
     { domain, libraryId }: { readonly domain: "material" | "skill"; readonly libraryId: string },
     change: (library: CatalogProjectRegistration) => Promise<void>,
   ): Promise<CatalogLibrarySnapshot> {
-    return this.options.queue.enqueue(libraryId, async () => {
-      await change(await this.requireRegistration(`${domain}-library`, libraryId));
-      return this.bootstrap();
-    });
+    const { queue, catalogQueueKey } = this.options;
+    // The catalog's lock too: loading another library of the group may replay this one's intent.
+    return queue.enqueue(catalogQueueKey, () =>
+      queue.enqueue(libraryId, async () => {
+        await change(await this.requireRegistration(`${domain}-library`, libraryId));
+        return this.bootstrap();
+      }),
+    );
   }
 
   private async requireRegistration(

@@ -4,10 +4,15 @@ import { bookSelection } from "@/domain/books/selections";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
-import { newScript, newStory } from "../../../tests/support/books";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { storageOn, textsIn } from "../../../tests/support/storage";
-import { appStorageOn, newNovel, putWorks, workspaceOn } from "../../../tests/support/workspace";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { newScript, newStory } from "../../../tests/support/storage/books";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
+import {
+  appStorageOn,
+  newNovel,
+  putWorks,
+  workspaceOn,
+} from "../../../tests/support/storage/workspace";
 
 const SECTION = newStory().initialDocument;
 const CHAPTER = newNovel().initialDocument;

@@ -8,10 +8,11 @@ import { LegacyConversationUnavailableError } from "./legacy/recovery";
 import type { RootContent } from "./legacy/root-content";
 import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/workspace";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./loads";
-import type { ProjectWorkspaceLoad } from "./project-bootstrap";
-import type { ProjectMutationCoordinator } from "./project-changes";
-import type { NewProject } from "./project-creation";
-import type { ProjectWorkspaceRepository } from "./project-workspace";
+import type { SyncRecovery } from "./ports";
+import type { ProjectWorkspaceLoad } from "./projects/bootstrap";
+import type { ProjectMutationCoordinator } from "./projects/changes";
+import type { NewProject } from "./projects/creation";
+import type { ProjectWorkspaceRepository } from "./projects/workspace";
 import { reconcileSyncedCreationDefaults } from "./synced-creation-defaults";
 
 export interface CompositeWorkspaceOptions {
@@ -21,6 +22,7 @@ export interface CompositeWorkspaceOptions {
   /** Owns the root files, the settings among them. */
   readonly legacy: FileWorkspaceRepository;
   readonly root: RootContent;
+  readonly sync: SyncRecovery;
 }
 
 const PREFERENCES_QUEUE_KEY = "preferences";
@@ -55,6 +57,7 @@ export class CompositeWorkspaceRepository {
   }
 
   async createProject(template: NewProject): Promise<WorkspaceContentLoad> {
+    await this.options.sync.recoverOrBlock(); // the loads report its warning
     try {
       await this.options.root.importIfDue([]);
     } catch (failure) {
@@ -73,8 +76,10 @@ export class CompositeWorkspaceRepository {
   private load(loadWorks: () => Promise<ProjectWorkspaceLoad>): Promise<WorkspaceBootstrap> {
     return this.preferenceQueue.enqueue(PREFERENCES_QUEUE_KEY, async () => {
       try {
+        // First of all: in a half-replaced workspace, the old root text would be imported again.
+        const syncWarnings = await this.options.sync.recoverOrBlock();
         const importWarnings = await this.tryImport();
-        return await this.openWorkspace(await loadWorks(), importWarnings);
+        return await this.openWorkspace(await loadWorks(), [...syncWarnings, ...importWarnings]);
       } catch (failure) {
         throw wrapStorageError(failure, "本地工作区初始化失败，请重试。");
       }
@@ -92,13 +97,13 @@ export class CompositeWorkspaceRepository {
 
   private async openWorkspace(
     works: ProjectWorkspaceLoad,
-    importWarnings: readonly string[],
+    earlierWarnings: readonly string[],
   ): Promise<WorkspaceBootstrap> {
     const { backend, legacy, root } = this.options;
     const rootContent = works.active ? null : await root.open();
     const settings = rootContent ?? (await this.loadSettings());
     const warnings = [
-      ...[...importWarnings, ...settings.recoveryWarnings].map(recoveryWarning),
+      ...[...earlierWarnings, ...settings.recoveryWarnings].map(recoveryWarning),
       ...works.recoveryWarnings,
     ];
 

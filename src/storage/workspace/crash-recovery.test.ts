@@ -1,6 +1,6 @@
 import { expect } from "vitest";
-import { CRASH_SCENARIOS, expectedOf, foundOn } from "../../../tests/support/crash-scenarios";
-import { testEveryFault } from "../../../tests/support/faults";
+import { CRASH_SCENARIOS, expectedOf, foundOn } from "../../../tests/support/disk/crash-scenarios";
+import { testEveryFault } from "../../../tests/support/disk/faults";
 
 for (const [name, scenario] of Object.entries(CRASH_SCENARIOS)) {
   testEveryFault(`${name} is applied fully or not at all, and leaves nothing behind`, {

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
-import { faultyFiles } from "../../../tests/support/faults";
-import { generatedNovel } from "../../../tests/support/novel";
-import { writeOpenNovel } from "../../../tests/support/open-novel";
-import { workspaceOn } from "../../../tests/support/workspace";
+import { faultyFiles } from "../../../tests/support/disk/faults";
+import { workspaceOn } from "../../../tests/support/storage/workspace";
+import { generatedNovel } from "../../../tests/support/works/novel";
+import { writeOpenNovel } from "../../../tests/support/works/open-novel";
 
 const NOVEL = generatedNovel({ chapters: 200, volumes: 2 });
 const BODIES = NOVEL.chapters.map(({ body }) => body.id);

@@ -1,7 +1,5 @@
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { LibrarySyncBlock } from "@/storage/libraries/editor";
 import type { LoadKind } from "./loads";
-import type { MarketplaceInstalls } from "./registries";
 
 export interface ProjectIdentity {
   readonly id: string;
@@ -30,6 +28,13 @@ export interface AgentTransactions {
   lockProject(projectId: string): void;
   /** Fails while any transaction or a sync locks the work, with the reason for the author. */
   assertMutable(projectId: string): void;
+  /** The same, except while a transaction is still being written: a save only waits for that. */
+  assertEditable(projectId: string): void;
+}
+
+export interface SyncRecovery {
+  /** Finishes an interrupted sync. A write that cannot be finished locks its work, with a warning. */
+  recoverOrBlock(): Promise<readonly string[]>;
 }
 
 /** The work, if any, that an interrupted sync has left half written. */
@@ -38,16 +43,3 @@ export interface ProjectSyncBlock {
   /** Fails for that work, with the reason for the author. */
   assertProjectWritable(projectId: string): void;
 }
-
-/** Stand-ins until there is device sync: nothing is blocked. */
-export const NO_PROJECT_SYNC: ProjectSyncBlock = {
-  blockedProjectId: null,
-  assertProjectWritable: () => {},
-};
-export const NO_LIBRARY_SYNC: LibrarySyncBlock = { assertWritable: () => {} };
-
-/** A stand-in until libraries can be installed from the community: nothing to recover. */
-export const NO_MARKETPLACE: MarketplaceInstalls = {
-  recover: async () => null,
-  finish: async () => {},
-};

@@ -1,5 +1,5 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { parse, type Schema } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";

@@ -2,12 +2,12 @@ import { expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles, Platform } from "@/platform/platform";
 import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
-import { faultyFiles, testEveryFault } from "../../../tests/support/faults";
-import { registriesOn } from "../../../tests/support/registries";
-import { smallBook } from "../../../tests/support/small-book";
-import { smallNovel } from "../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../tests/support/small-novel-manifest";
-import { textsIn } from "../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { textsIn } from "../../../tests/support/storage/files";
+import { registriesOn } from "../../../tests/support/storage/registries";
+import { smallBook } from "../../../tests/support/works/small-book";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
 
 const SYNCED = "创作空间及技能/素材注册表已根据项目清单自动同步。";
 

@@ -12,7 +12,7 @@ import type {
 } from "@/domain/workspace/registries";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { CatalogScan } from "@/storage/libraries/scan";
-import { ProjectSummaries, type StoredNovel, type SummaryBuilders } from "./project-summaries";
+import { ProjectSummaries, type StoredNovel, type SummaryBuilders } from "./projects/summaries";
 import { CatalogRegistryFile, LongRegistryFile, type RegistryFileOptions } from "./registry-files";
 import {
   acceptedLibraryRegistrations,
@@ -49,7 +49,7 @@ export interface NovelScan {
 export interface MarketplaceInstalls {
   /** Moves the folders of an interrupted install into place. */
   recover(): Promise<unknown>;
-  /** Takes what `recover` gave, once the folders are registered. */
+  /** Deletes the intent that `recover` returned, once the folders are registered. */
   finish(install: unknown): Promise<void>;
 }
 

@@ -9,8 +9,8 @@ import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import { WorkspaceRecord, type WorkspaceRecordOptions } from "./record";
 import { RecordListComparer } from "./record-list-comparer";
 
-export const CATALOG_REGISTRY_FILE = "catalog-registry.json";
-export const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";
+const CATALOG_REGISTRY_FILE = "catalog-registry.json";
+const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";
 export const LONG_PROJECT_REGISTRY_FILE = "long-project-registry.json";
 
 export interface RegistryFileOptions extends WorkspaceRecordOptions {

@@ -87,7 +87,7 @@ export class WorkspaceSessionRecovery {
     return { session: needsPersist ? await sessions.save(session) : session, active: null };
   }
 
-  /** Compares the session with the works that there are. */
+  /** Repairs a session that is incomplete, or names a work that is not registered. */
   reconcile(
     session: WorkspaceSession,
     { catalog, longProjects }: WorkspaceProjectRegistry,

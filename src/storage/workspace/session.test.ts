@@ -6,9 +6,9 @@ import type { WorkspaceSession } from "@/domain/workspace/session";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { faultyFiles } from "../../../tests/support/faults";
-import { smallBook } from "../../../tests/support/small-book";
-import { storageOn, textsIn } from "../../../tests/support/storage";
+import { faultyFiles } from "../../../tests/support/disk/faults";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
+import { smallBook } from "../../../tests/support/works/small-book";
 import {
   type ActiveSelection,
   SessionRepository,

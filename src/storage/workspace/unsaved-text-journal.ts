@@ -1,4 +1,6 @@
 import * as v from "valibot";
+import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
+import { type LibrarySelection, librarySelectionSchema } from "@/domain/catalog/library/selection";
 import type { RecordOf } from "@/domain/core/schema";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import {
@@ -10,11 +12,11 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { JournaledRecord } from "@/storage/files/journaled-record";
 import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import type { RootContent } from "./legacy/root-content";
-import type { ProjectDocumentCoordinator } from "./project-documents";
+import type { ProjectDocumentCoordinator } from "./projects/documents";
 
 export interface UnsavedText {
   /** Null for the root text. */
-  readonly selection: WorkspaceDocumentSelection | null;
+  readonly selection: WorkspaceDocumentSelection | LibrarySelection | null;
   readonly content: string;
 }
 
@@ -25,7 +27,7 @@ export interface TextRecovery {
 }
 
 const entrySchema = v.strictObject({
-  selection: v.nullable(workspaceDocumentSelectionSchema),
+  selection: v.nullable(v.union([workspaceDocumentSelectionSchema, librarySelectionSchema])),
   content: v.string(),
   /** The digests of the texts that this one may replace. */
   replaces: v.array(v.string()),
@@ -36,6 +38,10 @@ interface UnsavedTextJournalOptions {
   readonly notes: InstantNotes;
   readonly backend: FileTreeBackend;
   readonly documents: Pick<ProjectDocumentCoordinator, "read" | "save">;
+  readonly libraries: Pick<
+    LibraryManagementRepository,
+    "catalog" | "loadDocument" | "saveDocument"
+  >;
   readonly root: Pick<RootContent, "readDocument" | "saveDocument" | "importedDocument">;
 }
 
@@ -73,6 +79,12 @@ export class UnsavedTextJournal {
     else this.note.keep(this.postponed);
   }
 
+  /** Drops the postponed entries too, when all works have been replaced. */
+  discard(): void {
+    this.postponed = [];
+    this.note.forget();
+  }
+
   /** Saves each entry into its own document, or into a file of its own if that has changed since. */
   async recover(): Promise<TextRecovery> {
     const entries = this.note.read();
@@ -93,8 +105,17 @@ export class UnsavedTextJournal {
     return { hadEntries: true, warnings: [...warnings] };
   }
 
+  /** Keeps a text that has no place in any document as a file of its own, and gives its name. */
+  async saveCopy(content: string): Promise<string> {
+    const file = `last-words-${digestOf(content).slice(0, 8)}.md`;
+    await this.options.backend.write(file, content);
+    return file;
+  }
+
   private async restore(entry: JournalEntry): Promise<boolean> {
-    if (entry.selection) return this.restoreDocument(entry, entry.selection);
+    const { selection } = entry;
+    if (selection && "libraryId" in selection) return this.restoreLibraryDocument(entry, selection);
+    if (selection) return this.restoreDocument(entry, selection);
     const { root } = this.options;
     const imported = await root.importedDocument(); // this very start may have imported the root text
     if (imported && (await this.restoreDocument(entry, imported))) return true;
@@ -111,10 +132,23 @@ export class UnsavedTextJournal {
     return replaceText(entry, content, (text) => documents.save(selection, text));
   }
 
+  private async restoreLibraryDocument(
+    entry: JournalEntry,
+    selection: LibrarySelection,
+  ): Promise<boolean> {
+    const { libraries } = this.options;
+    const { skills, materials } = await libraries.catalog();
+    const library = [...skills, ...materials].find(({ id }) => id === selection.libraryId);
+    const { entryId } = selection;
+    if (!library || (entryId !== null && !library.entries.some(({ id }) => id === entryId))) {
+      return false;
+    }
+    const { content, revision } = await libraries.loadDocument(selection);
+    return replaceText(entry, content, (text) => libraries.saveDocument(selection, text, revision));
+  }
+
   private async setAside({ content }: JournalEntry): Promise<string> {
-    const file = `last-words-${digestOf(content).slice(0, 8)}.md`;
-    await this.options.backend.write(file, content);
-    return `上次退出前的文字未写回文档，已另存为 ${file}。`;
+    return `上次退出前的文字未写回文档，已另存为 ${await this.saveCopy(content)}。`;
   }
 }
 
@@ -122,7 +156,7 @@ export class UnsavedTextJournal {
 async function replaceText(
   { content, replaces }: JournalEntry,
   stored: string,
-  save: (text: string) => Promise<void>,
+  save: (text: string) => Promise<unknown>,
 ): Promise<boolean> {
   if (stored === content) return true;
   if (!replaces.includes(digestOf(stored))) return false;

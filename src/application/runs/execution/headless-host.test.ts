@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import type { AgentExecutionModule, BackgroundExecution } from "@/platform/platform";
-import { askWeather, overwrite, startAgentApp } from "../../../../tests/support/agent-app";
+import { askWeather, overwrite, startAgentApp } from "../../../../tests/support/apps/agent";
+import {
+  appendToEntry,
+  openLibraryOf,
+  startLibraryApp,
+  storedLibrary,
+} from "../../../../tests/support/apps/library";
 import { AGENT_HEADLESS_TASK } from "./headless-host";
 
 type Method = Exclude<keyof AgentExecutionModule, "addListener">;
@@ -116,6 +122,24 @@ test.each([
     "cancelled",
     message,
   ]);
+});
+
+test("a library's run that the system ends keeps its proposal and its text", async () => {
+  const service = new NativeService();
+  const { app, entry } = await startLibraryApp({
+    device: (platform) => ({ ...platform, backgroundExecution: service }),
+  });
+  app.server.reply(...appendToEntry("又一句"), { text: "写到一半", cut: "hang" });
+  const run = app.state.sendLibraryPrompt("补一句", { approvalMode: "request-approval" });
+  await app.until(() => openLibraryOf(app).conversation.messages.at(-1)?.content);
+  service.stop("timeout");
+  await run;
+  expect(service.told.at(-1)).toBe("failed");
+  expect(app.state).toMatchObject({ activeRunId: null, libraryRunId: null });
+  expect(await storedLibrary(app, entry)).toMatchObject({
+    conversation: { messages: [{}, { content: "写到一半", error: { message: INTERRUPTED } }] },
+    proposals: [{ status: "pending" }],
+  });
 });
 
 test("a finished run is no interruption when the service cannot be told of it", async () => {

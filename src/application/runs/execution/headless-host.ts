@@ -94,7 +94,7 @@ export function createHeadlessExecutionHost({
   return { run, update };
 }
 
-export function readRunId(payload: unknown): string | null {
+function readRunId(payload: unknown): string | null {
   return isRecord(payload) && typeof payload.runId === "string" ? payload.runId : null;
 }
 

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
-import { textsIn } from "../../../../tests/support/storage";
+import { textsIn } from "../../../../tests/support/storage/files";
 import { DeviceFileTreeBackend } from "./device-file-tree-backend";
 import { assertFileTreeEntry } from "./file-tree-backend";
 

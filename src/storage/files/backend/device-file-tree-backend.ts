@@ -111,13 +111,13 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
     try {
       await this.files.move(source, target);
     } catch (failure) {
-      if (!(await this.canMakeWay(source, target))) throw failure;
+      if (!(await this.mustDeleteTarget(source, target))) throw failure;
       await this.files.delete(target);
       await this.files.move(source, target);
     }
   }
 
-  private async canMakeWay(source: string, target: string): Promise<boolean> {
+  private async mustDeleteTarget(source: string, target: string): Promise<boolean> {
     const nested = workspacePathIsWithin(source, target) || workspacePathIsWithin(target, source);
     if (nested) return false;
     const moved = await this.files.entry(source);

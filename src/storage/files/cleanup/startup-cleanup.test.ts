@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { storageOn, textsIn } from "../../../../tests/support/storage";
+import { storageOn, textsIn } from "../../../../tests/support/storage/files";
 import { WorkspaceStartupCleanup } from "./startup-cleanup";
 
 const BOOKS = "catalog-projects/books";

@@ -9,6 +9,7 @@ import { WORKSPACE_ROOT } from "@/storage/files/backend/file-tree-paths";
 import {
   CATALOG_PROJECT_PARENTS,
   CATALOG_STAGING_DIRECTORY,
+  DELETED_LIBRARY_NAME,
 } from "@/storage/files/layout/catalog-paths";
 import {
   CATALOG_PROJECTS_DIRECTORY,
@@ -50,7 +51,10 @@ export async function cleanupWorkspaceStorage(backend: FileTreeBackend): Promise
   for (const { name, path, kind } of await entriesOf(WORKSPACE_ROOT)) {
     if (kind === "file" && isRootAtomicTemp(name)) await remove(path);
   }
-  await removeStaging();
+  for (const { name, path } of await entriesOf(CATALOG_STAGING_DIRECTORY)) {
+    // The recovery of libraries needs that folder to finish the deletion, and then removes it.
+    if (!DELETED_LIBRARY_NAME.test(name)) await remove(path);
+  }
   for (const { parent, prefixes } of WORKS) {
     for (const { name, path, kind } of await entriesOf(parent)) {
       if (kind === "file") continue;
@@ -90,11 +94,6 @@ export async function cleanupWorkspaceStorage(backend: FileTreeBackend): Promise
         return false;
       }
     });
-  }
-
-  async function removeStaging(): Promise<void> {
-    const isThere = await backend.exists(CATALOG_STAGING_DIRECTORY).catch(() => true);
-    if (isThere) await remove(CATALOG_STAGING_DIRECTORY);
   }
 
   async function remove(path: string): Promise<void> {

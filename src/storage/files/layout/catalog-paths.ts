@@ -20,6 +20,9 @@ export const CATALOG_KIND_DOMAIN = {
 /** Libraries and groups that are being made or removed. */
 export const CATALOG_STAGING_DIRECTORY = "catalog-projects/.catalog-staging";
 
+/** The name of a library's folder in the staging folder, while its deletion is unfinished. */
+export const DELETED_LIBRARY_NAME = /^\.deleted-library-[0-9a-f]{64}$/;
+
 export const CATALOG_MANIFEST_FILE = "quillmere.json";
 /** In libraries only. */
 export const CATALOG_ENTRIES_DIRECTORY = "entries";

@@ -16,8 +16,8 @@ export const PROJECT_CONVERSATION_FILE = "conversation.json";
 export const PROJECT_AGENTS_FILE = "AGENTS.md";
 export const PROJECT_AGENT_RESOURCES_FILE = "agent-resources.json";
 export const PROJECT_AGENT_PROPOSALS_DIRECTORY = "agent/proposals";
-export const PROJECT_AGENT_PROPOSAL_INDEX_FILE = "agent/proposal-index.json";
-export const PROJECT_AGENT_QUESTIONS_DIRECTORY = "agent/questions";
+const PROJECT_AGENT_PROPOSAL_INDEX_FILE = "agent/proposal-index.json";
+const PROJECT_AGENT_QUESTIONS_DIRECTORY = "agent/questions";
 
 /** Changes under way; the next start finishes what a crash cut off. */
 export const PROJECT_APPEND_INTENT_FILE = "transactions/append-intent.json";

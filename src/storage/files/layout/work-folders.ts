@@ -11,7 +11,9 @@ export async function listWorkFolders(
   // The lenient listing comes first, or one stray file with an unsafe name would hide every work.
   const listed = await backend.list(parent);
   const entries = listed.length > 0 ? listed : await backend.listStrict(parent);
-  return entries.filter(
-    ({ name, kind }) => kind === "directory" && !/\.(?:creating|deleting)-/.test(name),
-  );
+  return entries.filter(({ name, kind }) => kind === "directory" && !isUnfinishedWorkFolder(name));
+}
+
+export function isUnfinishedWorkFolder(name: string): boolean {
+  return /\.(?:creating|deleting)-/.test(name);
 }

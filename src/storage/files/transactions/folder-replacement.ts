@@ -3,8 +3,8 @@ import { LONG_PROJECT_STAGING } from "./long-project-intent";
 
 export interface FolderReplacement {
   readonly moves: readonly { readonly from: string; readonly to: string }[];
-  /** Texts that the moves bring from the staging folder, by their places in the novel. */
-  readonly coming: ReadonlyMap<string, string>;
+  /** Staged texts that `moves` puts in place, by their final paths. */
+  readonly movedIn: ReadonlyMap<string, string>;
   /** The remaining texts, which are written one by one. */
   readonly writes: ReadonlyMap<string, string>;
 }
@@ -20,7 +20,7 @@ export function folderReplacement(
   oldNames: readonly string[],
   texts: ReadonlyMap<string, string>,
 ): FolderReplacement {
-  const coming = new Map<string, string>();
+  const movedIn = new Map<string, string>();
   const writes = new Map<string, string>();
   const newNames = new Set<string>();
   for (const [path, text] of texts) {
@@ -29,7 +29,7 @@ export function folderReplacement(
       writes.set(path, text);
       continue;
     }
-    coming.set(path, text);
+    movedIn.set(path, text);
     const [name = ""] = path.slice(folder.length + 1).split("/");
     newNames.add(name);
   }
@@ -39,5 +39,5 @@ export function folderReplacement(
     ...leaving.map((path) => ({ from: path, to: `${keptIn}/${path}` })),
     ...inFolder(newNames).map((path) => ({ from: `${LONG_PROJECT_STAGING}/${path}`, to: path })),
   ];
-  return { moves, coming, writes };
+  return { moves, movedIn, writes };
 }

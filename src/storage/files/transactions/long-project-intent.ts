@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { rules } from "@/domain/core/schema";
 import { workspacePathIsWithin, workspaceRelativePathSchema } from "@/domain/core/workspace-paths";
 
@@ -32,7 +32,7 @@ export const stagedIntentSchema = v.pipe(
   }),
 );
 
-/** Of earlier versions, with the texts inside. */
+/** The intent that earlier versions wrote, with the texts inline. */
 const inlineIntentSchema = v.pipe(
   v.strictObject({
     schemaVersion: v.literal(1),

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../../tests/support/faults";
-import { storageOn, textsIn } from "../../../../tests/support/storage";
+import { faultyFiles, testEveryFault } from "../../../../tests/support/disk/faults";
+import { storageOn, textsIn } from "../../../../tests/support/storage/files";
 import { LONG_PROJECT_INTENT, LONG_PROJECT_STAGING } from "./long-project-intent";
 import { LongProjectTransactions } from "./long-project-transactions";
 

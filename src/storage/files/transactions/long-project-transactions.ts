@@ -79,10 +79,10 @@ class LongProjectFiles {
     deletes: readonly string[] = [],
   ): Promise<ReadonlyMap<string, string>> {
     await this.recoverLongProjectFiles();
-    return this.commit({ moves: [], coming: new Map(), writes }, deletes);
+    return this.commit({ moves: [], movedIn: new Map(), writes }, deletes);
   }
 
-  /** Puts texts in the place of all that `folder` held, which goes to `keptIn`, a folder within it. */
+  /** Replaces the content of `folder` by `texts`. The old one moves to its subfolder `keptIn`. */
   async replaceLongProjectFolder(
     folder: string,
     keptIn: string,
@@ -133,7 +133,7 @@ class LongProjectFiles {
   }
 
   private async commit(
-    { moves, coming, writes }: FolderReplacement,
+    { moves, movedIn, writes }: FolderReplacement,
     deletes: readonly string[] = [],
   ): Promise<ReadonlyMap<string, string>> {
     const changes = Array.from(writes, ([path, text], at) => stagedChange(path, text, `${at}`));
@@ -144,10 +144,10 @@ class LongProjectFiles {
       deletes,
     });
     await this.stage([
-      ...Array.from(coming, ([path, text]) => stagedChange(path, text, path)),
+      ...Array.from(movedIn, ([path, text]) => stagedChange(path, text, path)),
       ...changes,
     ]);
-    if ((await this.leftOf(moves)).length < moves.length) {
+    if ((await this.pendingMoves(moves)).length < moves.length) {
       throw new Error("Long project folder holds what cannot be moved.");
     }
     // The commit point: whatever fails from here on, the next opening completes the change.
@@ -176,15 +176,19 @@ class LongProjectFiles {
   }
 
   private async moveInOrder(moves: FolderReplacement["moves"] = []): Promise<void> {
-    for (const { from, to } of await this.leftOf(moves)) {
+    for (const { from, to } of await this.pendingMoves(moves)) {
       await this.backend.move(this.at(from), this.at(to));
     }
   }
 
   /** A source that is gone was moved before the crash, and so was everything before it. */
-  private async leftOf(moves: FolderReplacement["moves"]): Promise<FolderReplacement["moves"]> {
-    const waits = await mapConcurrently(moves, ({ from }) => this.backend.exists(this.at(from)));
-    return moves.slice(waits.lastIndexOf(false) + 1);
+  private async pendingMoves(
+    moves: FolderReplacement["moves"],
+  ): Promise<FolderReplacement["moves"]> {
+    const sourcesExist = await mapConcurrently(moves, ({ from }) =>
+      this.backend.exists(this.at(from)),
+    );
+    return moves.slice(sourcesExist.lastIndexOf(false) + 1);
   }
 
   /** A staged text that is gone has been moved to its place before the crash. */

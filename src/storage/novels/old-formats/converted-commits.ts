@@ -1,21 +1,21 @@
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import { parse } from "@/domain/core/schema";
-import type { LongLedgerCommit } from "@/domain/novels/ledger-commits";
-import type { LongLedgerCommitRecord } from "@/domain/novels/ledger-record";
-import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger-record-rules";
-import { longLedgerCommitFileId } from "@/domain/novels/long-files";
+import { longLedgerCommitFileId } from "@/domain/novels/files/long-files";
+import { longBodyDirectory } from "@/domain/novels/files/long-layout";
+import type { LongLedgerCommit } from "@/domain/novels/ledger/commits";
+import type { LongLedgerCommitRecord } from "@/domain/novels/ledger/record";
+import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger/record-rules";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { longBodyDirectory } from "@/domain/novels/long-layout";
 import type { MovedFiles } from "./moved-files";
 import type { OldCommit } from "./version-2-records";
 
-/** A commit as the index names it, and its full account for the file of its own. */
+/** A commit's entry in the index, and its record file. */
 export interface ConvertedCommit {
   readonly entry: LongLedgerCommit;
   readonly record: LongLedgerCommitRecord;
 }
 
-/** Makes commits of today of old ones, for a novel that says what each of them has decided. */
+/** Converts old commits. The placements and beats of the novel must already be decided. */
 export function convertedCommits(
   commits: readonly OldCommit[],
   { bookId, chapters, plot }: Pick<LongWorkspaceIndex, "bookId" | "chapters" | "plot">,

@@ -2,7 +2,7 @@ import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { safeParse } from "@/domain/core/schema";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import { conversationFileManifestSchema } from "@/storage/conversations/files";
 import { markedJson } from "./marked-json";
 
@@ -36,8 +36,8 @@ export function convertedConversation(
 function oldConversation(text: string): Conversation | undefined {
   try {
     const stored = markedJson(text);
-    const isInPieces = safeParse(conversationFileManifestSchema, stored).success; // as today
-    return isInPieces ? undefined : migrateStoredConversation(stored);
+    const isManifest = safeParse(conversationFileManifestSchema, stored).success; // already current
+    return isManifest ? undefined : migrateStoredConversation(stored);
   } catch {
     return undefined; // a damaged chat is set aside when it is opened, and locks nobody out of the novel
   }

@@ -1,6 +1,6 @@
 import { agentResourceBindingsSchema } from "@/domain/catalog/resource-bindings";
 import { parse } from "@/domain/core/schema";
-import { LONG_WORKSPACE_INDEX_FILE_ID } from "@/domain/novels/long-files";
+import { LONG_WORKSPACE_INDEX_FILE_ID } from "@/domain/novels/files/long-files";
 import {
   emptyLongResourceBindings,
   type LongProjectManifest,
@@ -8,7 +8,7 @@ import {
 } from "@/domain/novels/long-manifest";
 import type { OldManifest } from "./old-manifest";
 
-/** The libraries of an old novel were bound in a file of their own: null where there is none. */
+/** An old novel kept its library bindings in a separate file, which may be missing (null). */
 export function convertedManifest(
   old: OldManifest,
   storedBindings: unknown,

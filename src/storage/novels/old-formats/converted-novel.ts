@@ -1,31 +1,31 @@
 import { parse } from "@/domain/core/schema";
-import {
-  canonicalChapterFiles,
-  canonicalCharacterContinuity,
-} from "@/domain/novels/canonical-chapter-files";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import type { LongCharacterFiles } from "@/domain/novels/characters";
-import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/continuity";
+import {
+  canonicalChapterFiles,
+  canonicalCharacterContinuity,
+} from "@/domain/novels/files/canonical-chapter-files";
 import {
   LONG_BOOK_LINE_FILE_ID,
   LONG_CHARACTER_OVERVIEW_FILE_ID,
   LONG_CHARACTER_OVERVIEW_PATH,
   longChapterWorldRevealsFileId,
-} from "@/domain/novels/long-files";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+} from "@/domain/novels/files/long-files";
 import {
   canonicalCharacterFiles,
   longChapterContinuityFilePath,
-} from "@/domain/novels/long-layout";
-import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
-import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
+} from "@/domain/novels/files/long-layout";
 import {
   worldbuildingContent,
   worldbuildingItem,
   worldbuildingOverview,
-} from "@/domain/novels/worldbuilding-files";
+} from "@/domain/novels/files/worldbuilding-files";
+import { EMPTY_LONG_CONTINUITY_PROJECTION } from "@/domain/novels/ledger/continuity";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
+import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
 import { type ConvertedCommit, convertedCommits } from "./converted-commits";
 import { convertedPlot } from "./converted-plot";
 import type { MovedFiles } from "./moved-files";
@@ -36,7 +36,7 @@ export interface ConvertedNovel {
   readonly commits: readonly ConvertedCommit[];
 }
 
-/** Makes today's index of an old one, and moves every file that the old one names. */
+/** Converts an old index, and moves every file that it references. */
 export function convertedNovel(old: SecondIndex, files: MovedFiles): ConvertedNovel {
   const chapters = old.chapters.map((chapter) => chapterFiles(chapter, files));
   const novel = {

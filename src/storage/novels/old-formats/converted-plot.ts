@@ -1,12 +1,12 @@
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
+import { longStoryPlotBodyFileId } from "@/domain/novels/files/long-files";
+import { longBodyDirectory } from "@/domain/novels/files/long-layout";
 import {
   deriveLongForeshadowingStatusFromCommittedBeats,
   type LongForeshadowing,
 } from "@/domain/novels/foreshadowing";
-import { longStoryPlotBodyFileId } from "@/domain/novels/long-files";
 import type { LongPlot } from "@/domain/novels/long-index";
-import { longBodyDirectory } from "@/domain/novels/long-layout";
 import type {
   LongEventConnection,
   LongEventConnectionType,

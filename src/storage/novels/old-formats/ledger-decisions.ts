@@ -1,4 +1,4 @@
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import type { LongNarrativePlacement } from "@/domain/novels/plot";
 import type { OldBeat, OldCommit, OldPlacement } from "./version-2-records";

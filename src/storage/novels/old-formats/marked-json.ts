@@ -1,4 +1,4 @@
-/** Other editions write a byte-order mark before the text, which is no JSON. */
+/** Parses JSON that may start with a byte-order mark, as other editions write it. */
 export function markedJson(text: string): unknown {
   return JSON.parse(text.startsWith("\uFEFF") ? text.slice(1) : text);
 }

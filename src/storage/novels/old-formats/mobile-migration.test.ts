@@ -10,9 +10,9 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { ensureDesktopLongProject } from "@/storage/novels/opening";
-import { testEveryFault } from "../../../../tests/support/faults";
-import { novelsOn } from "../../../../tests/support/novel-storage";
-import { OLD_NOVEL_ID, oldNovel } from "../../../../tests/support/old-novel";
+import { testEveryFault } from "../../../../tests/support/disk/faults";
+import { novelsOn } from "../../../../tests/support/storage/novels";
+import { OLD_NOVEL_ID, oldNovel } from "../../../../tests/support/works/old-novel";
 import { migrateMobileLongProject } from "./mobile-migration";
 import { migrateLongSelection } from "./selection-redirect";
 

@@ -1,9 +1,9 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import {
   LONG_WORKSPACE_INDEX_PATH,
   type LongWorkspaceFileReference,
-} from "@/domain/novels/long-files";
+} from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import {

@@ -1,5 +1,5 @@
 import type { WorkspaceFileReference } from "@/domain/core/workspace-records";
-import type { LongWorkspaceFileReference } from "@/domain/novels/long-files";
+import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 
 /** Moves the texts of an old novel to their current paths, and records where each has gone. */
 export class MovedFiles {

@@ -24,7 +24,7 @@ export function collectLongWorkspaceV2FileReferences(
   ];
 }
 
-/** What the ledger keeps of a chapter, as against what its author writes. */
+/** A chapter's continuity files: all but its body and its card. */
 export function continuityFiles(files: FirstIndex["chapters"][number]): WorkspaceFileReference[] {
   return [
     files.characterState,

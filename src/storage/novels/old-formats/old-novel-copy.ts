@@ -8,8 +8,8 @@ export function* oldNovelCopies(
   texts: ReadonlyMap<string, string>,
 ): Generator<readonly [path: string, text: string]> {
   for (const [path, text] of texts) {
-    const isPassing = workspacePathIsWithin("transactions", path);
-    if (isPassing || workspacePathIsWithin(OLD_NOVEL_COPY, path)) continue;
+    const isTransaction = workspacePathIsWithin("transactions", path);
+    if (isTransaction || workspacePathIsWithin(OLD_NOVEL_COPY, path)) continue;
     yield [`${OLD_NOVEL_COPY}/${path}`, text];
   }
 }

@@ -3,7 +3,7 @@ import {
   type WorkspaceDocumentSelection,
   workspaceFileReferenceSchema,
 } from "@/domain/core/workspace-records";
-import { longChapterFilePath, longStorageKey } from "@/domain/novels/long-layout";
+import { longChapterFilePath, longStorageKey } from "@/domain/novels/files/long-layout";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
 import { readValidatedJson } from "@/storage/files/validated-json";
@@ -32,7 +32,7 @@ function isChapterInPlace({ documentId, documentPath }: WorkspaceDocumentSelecti
   return documentPath === longChapterFilePath(longStorageKey(chapterId), "body.md");
 }
 
-/** Of all the files in the list, one is asked for: no other is checked. */
+/** Validates only the entry that is looked up, since the list can be very long. */
 function movedFileSchema(documentId: string) {
   return v.strictObject({
     schemaVersion: v.literal(1),

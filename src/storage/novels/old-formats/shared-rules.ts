@@ -1,4 +1,4 @@
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import type { ReportIssue } from "@/domain/core/schema";
 import { collectLongWorkspaceV2FileReferences } from "./old-files";
 import type { FirstIndex } from "./version-1-records";
@@ -25,7 +25,7 @@ export function validateOutline(
   });
 }
 
-/** `otherIds` are those of the records that the versions don't have alike. */
+/** `otherIds` are the ids of the records that differ between the two versions. */
 export function validateDistinctIds(
   index: FirstIndex | SecondIndex,
   otherIds: readonly string[],
@@ -51,7 +51,7 @@ export function idsOf(entries: readonly { readonly id: string }[]): ReadonlySet<
   return new Set(entries.map(({ id }) => id));
 }
 
-/** Whether the names stand for all of these entries, once each, and for nothing else. */
+/** Whether the ids match these entries one to one. */
 export function nameEachOnce(
   names: readonly string[],
   entries: readonly { readonly id: string }[],

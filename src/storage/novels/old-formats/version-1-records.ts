@@ -21,13 +21,13 @@ export const proseSchema = textSchema(0, 100_000);
 export const markdownFileSchema = workspaceMarkdownFileReferenceSchema;
 
 const fileLayoutSchema = v.picklist(["top-tabs", "right-list", "left-tree"]);
-export const longWorkspaceFeatureSettingsSchema = v.strictObject({
+const longWorkspaceFeatureSettingsSchema = v.strictObject({
   worldbuildingItemLayout: fileLayoutSchema,
   characterAndContinuityItemLayout: fileLayoutSchema,
   plotItemLayout: fileLayoutSchema,
 });
 
-export const longWorldbuildingItemSchema = v.strictObject({
+const longWorldbuildingItemSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("worlditem"),
   title: workspaceTitleSchema,
   order: orderSchema,
@@ -39,7 +39,7 @@ const categoryEntries = {
   title: workspaceTitleSchema,
   order: orderSchema,
 };
-export const longWorldbuildingCategorySchema = v.variant("format", [
+const longWorldbuildingCategorySchema = v.variant("format", [
   v.strictObject({
     ...categoryEntries,
     format: v.literal("text"),
@@ -55,13 +55,13 @@ export const longWorldbuildingCategorySchema = v.variant("format", [
   }),
 ]);
 
-export const longCharacterTypeSchema = v.strictObject({
+const longCharacterTypeSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("chartype"),
   title: workspaceTitleSchema,
   order: orderSchema,
 });
 
-export const longCharacterSchema = v.strictObject({
+const longCharacterSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("character"),
   name: workspaceTitleSchema,
   group: prefixedWorkspaceIdSchema("chartype"),
@@ -69,20 +69,20 @@ export const longCharacterSchema = v.strictObject({
   aliases: listOf(workspaceTitleSchema, 100),
 });
 
-export const longCharacterFilesSchema = v.strictObject({
+const longCharacterFilesSchema = v.strictObject({
   characterId: prefixedWorkspaceIdSchema("character"),
   coreProfile: markdownFileSchema,
   relationships: markdownFileSchema,
 });
 
-export const longVolumeSchema = v.strictObject({
+const longVolumeSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("volume"),
   title: workspaceTitleSchema,
   order: orderSchema,
   summary: proseSchema,
 });
 
-export const longArcSchema = v.strictObject({
+const longArcSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("arc"),
   volumeId: prefixedWorkspaceIdSchema("volume"),
   title: workspaceTitleSchema,
@@ -91,7 +91,7 @@ export const longArcSchema = v.strictObject({
   outline: proseSchema,
 });
 
-export const longStoryPlotSchema = v.strictObject({
+const longStoryPlotSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("storyplot"),
   arcId: prefixedWorkspaceIdSchema("arc"),
   title: workspaceTitleSchema,
@@ -99,7 +99,7 @@ export const longStoryPlotSchema = v.strictObject({
   file: markdownFileSchema,
 });
 
-export const longChapterCardSchema = v.strictObject({
+const longChapterCardSchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("chapter"),
   volumeId: prefixedWorkspaceIdSchema("volume"),
   primaryArcId: v.nullable(prefixedWorkspaceIdSchema("arc")),
@@ -114,7 +114,7 @@ export const longPlotIndexSchema = v.strictObject({
   chapterCards: listOf(longChapterCardSchema),
 });
 
-export const longChapterFilesSchema = v.strictObject({
+const longChapterFilesSchema = v.strictObject({
   chapterCardId: prefixedWorkspaceIdSchema("chapter"),
   body: markdownFileSchema,
   card: markdownFileSchema,
@@ -146,7 +146,7 @@ export const commitEntries = {
     ),
   }),
 };
-export const longLedgerCommitReferenceSchema = v.strictObject({
+const longLedgerCommitReferenceSchema = v.strictObject({
   ...commitEntries,
   chapterCardId: prefixedWorkspaceIdSchema("chapter"),
 });

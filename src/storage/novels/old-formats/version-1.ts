@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type ReportIssue, rules } from "@/domain/core/schema";
 import {
   hasSoundHandoff,
@@ -19,7 +19,7 @@ export const longWorkspaceIndexSchema = v.pipe(
   rules((index, addIssue) => validateLongWorkspaceIndex(index, addIssue)),
 );
 
-export function validateLongWorkspaceIndex(index: FirstIndex, addIssue: ReportIssue): void {
+function validateLongWorkspaceIndex(index: FirstIndex, addIssue: ReportIssue): void {
   const { characterTypes, characters, characterFiles, plot, chapters, ledger } = index;
   const typeIds = idsOf(characterTypes);
   characters.forEach(({ group }, i) => {

@@ -1,6 +1,6 @@
 import * as v from "valibot";
-import { areDistinct } from "@/domain/core/distinct";
 import { workspaceTitleSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {
@@ -15,7 +15,7 @@ import {
 } from "./version-1-records";
 
 /** What version 2 added to the first format: events, foreshadowing, and commits of many chapters. */
-export const longStoryEventV2Schema = v.strictObject({
+const longStoryEventV2Schema = v.strictObject({
   id: prefixedWorkspaceIdSchema("event"),
   storyPlotId: prefixedWorkspaceIdSchema("storyplot"),
   title: workspaceTitleSchema,
@@ -24,7 +24,7 @@ export const longStoryEventV2Schema = v.strictObject({
   file: markdownFileSchema,
 });
 
-export const longEventConnectionV2Schema = v.pipe(
+const longEventConnectionV2Schema = v.pipe(
   v.strictObject({
     id: prefixedWorkspaceIdSchema("connection"),
     fromEventId: prefixedWorkspaceIdSchema("event"),
@@ -41,7 +41,7 @@ export const longEventConnectionV2Schema = v.pipe(
 );
 export type OldConnection = RecordOf<typeof longEventConnectionV2Schema>;
 
-export const longNarrativePlacementV2Schema = v.strictObject({
+const longNarrativePlacementV2Schema = v.strictObject({
   id: prefixedWorkspaceIdSchema("placement"),
   eventId: prefixedWorkspaceIdSchema("event"),
   chapterCardId: prefixedWorkspaceIdSchema("chapter"),
@@ -51,7 +51,7 @@ export const longNarrativePlacementV2Schema = v.strictObject({
 });
 export type OldPlacement = RecordOf<typeof longNarrativePlacementV2Schema>;
 
-export const longForeshadowLineV2Schema = v.strictObject({
+const longForeshadowLineV2Schema = v.strictObject({
   id: prefixedWorkspaceIdSchema("foreshadow"),
   title: workspaceTitleSchema,
   order: orderSchema,
@@ -59,7 +59,7 @@ export const longForeshadowLineV2Schema = v.strictObject({
   overview: markdownFileSchema,
 });
 
-export const longForeshadowBeatV2Schema = v.pipe(
+const longForeshadowBeatV2Schema = v.pipe(
   v.strictObject({
     id: prefixedWorkspaceIdSchema("beat"),
     foreshadowId: prefixedWorkspaceIdSchema("foreshadow"),
@@ -77,7 +77,7 @@ export const longForeshadowBeatV2Schema = v.pipe(
 );
 export type OldBeat = RecordOf<typeof longForeshadowBeatV2Schema>;
 
-export const longPlotIndexV2Schema = v.strictObject({
+const longPlotIndexV2Schema = v.strictObject({
   ...longPlotIndexSchema.entries,
   events: listOf(longStoryEventV2Schema),
   connections: listOf(longEventConnectionV2Schema),
@@ -86,7 +86,7 @@ export const longPlotIndexV2Schema = v.strictObject({
   foreshadowBeats: listOf(longForeshadowBeatV2Schema),
 });
 
-export const longLedgerBatchCommitReferenceV2Schema = v.pipe(
+const longLedgerBatchCommitReferenceV2Schema = v.pipe(
   v.strictObject({
     ...commitEntries,
     batchId: prefixedWorkspaceIdSchema("batch"),

@@ -1,5 +1,5 @@
-import { areDistinct } from "@/domain/core/distinct";
-import { grouped } from "@/domain/core/grouped";
+import { areDistinct } from "@/domain/core/lists/distinct";
+import { grouped } from "@/domain/core/lists/grouped";
 import type { ReportIssue } from "@/domain/core/schema";
 import {
   hasSoundHandoff,
@@ -10,7 +10,7 @@ import {
 } from "./shared-rules";
 import type { OldCommit, OldPlacement, SecondIndex } from "./version-2-records";
 
-/** Whether the records of a second index fit together. */
+/** The cross-reference rules of a version 2 index. */
 export function validateSecondIndex(index: SecondIndex, addIssue: ReportIssue): void {
   const { characterTypes, characters, plot, ledger } = index;
   const typeIds = idsOf(characterTypes);
@@ -112,7 +112,7 @@ function validateCommits({ plot, ledger }: SecondIndex, addIssue: ReportIssue): 
   });
 }
 
-/** A beat touches a commit by its own chapter, or by one that tells its event. */
+/** A beat touches a commit by its own chapter, or by a chapter in which its event is placed. */
 function beatsTouching({ placements, foreshadowBeats }: SecondIndex["plot"]) {
   const beats = new Map(foreshadowBeats.map((beat) => [beat.id, beat]));
   const placementsOfEvent = grouped<string | null, OldPlacement>(

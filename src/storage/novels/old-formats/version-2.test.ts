@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { issuesOf } from "../../../../tests/support/issues";
-import { oldNovel } from "../../../../tests/support/old-novel";
+import { oldNovel } from "../../../../tests/support/works/old-novel";
 import { longWorkspaceIndexSchema } from "./version-1";
 import { longWorkspaceIndexV2Schema, parseOrMigrateLongWorkspaceIndexV2 } from "./version-2";
 

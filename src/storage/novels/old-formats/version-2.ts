@@ -17,7 +17,7 @@ export function parseOrMigrateLongWorkspaceIndexV2(stored: unknown): SecondIndex
   return result.success ? result.output : migrateLongWorkspaceIndexV1ToV2(stored);
 }
 
-export function migrateLongWorkspaceIndexV1ToV2(stored: unknown): SecondIndex {
+function migrateLongWorkspaceIndexV1ToV2(stored: unknown): SecondIndex {
   const index = parse(longWorkspaceIndexSchema, stored);
   return parse(longWorkspaceIndexV2Schema, {
     ...index,

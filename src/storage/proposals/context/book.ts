@@ -2,7 +2,7 @@ import type { BookDirectorySnapshot } from "@/domain/agent/directory-snapshot";
 import type { BookStage } from "@/domain/agent/profiles";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { directoryEntry } from "./entries";
 
 const STAGE_DESCRIPTIONS: Readonly<Record<BookStage, string>> = {

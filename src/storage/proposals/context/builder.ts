@@ -13,9 +13,9 @@ import {
 } from "@/domain/agent/runtime-context";
 import type { RuntimeContextRequest } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
-import { codePointCount } from "@/domain/core/code-points";
-import { cutText } from "@/domain/core/cut-text";
 import { parse } from "@/domain/core/schema";
+import { codePointCount } from "@/domain/core/text/code-points";
+import { cutText } from "@/domain/core/text/cut-text";
 import type { BookType } from "@/domain/core/workspace-records";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { AgentProposalRepository } from "@/storage/proposals/records/proposal-repository";
@@ -41,14 +41,14 @@ export class AgentRuntimeContextBuilder {
   constructor(private readonly options: AgentRuntimeContextOptions) {}
 
   async build(request: RuntimeContextRequest): Promise<WritingAgentRuntimeContext> {
-    const { works, resources, proposals } = this.options;
+    const { works, resources } = this.options;
     const { projectId, workspaceType, activeDocumentId } = request;
     const { scope, ...work } =
       workspaceType === "long"
         ? await this.loadLong(projectId, activeDocumentId)
         : await this.loadBook(projectId, workspaceType, activeDocumentId);
     const bound = await resources.describe(projectId, workspaceType, scope);
-    const unsettled = await proposals.select(workspaceType, projectId);
+    const unsettled = await this.reviewableProposals(request);
     const agentsMd = (await works.loadAgentsMd(projectId, workspaceType)) ?? "";
     if (codePointCount(agentsMd) > AGENTS_MD_BUDGET) {
       throw new QuillmereError(
@@ -66,7 +66,7 @@ export class AgentRuntimeContextBuilder {
       resourceBindingsRevision: { kind: "resource-bindings", value: bound.bindingRevision },
       materialResources: bound.materials,
       skillResources: bound.skills,
-      pendingProposals: pendingSummaries(unsettled.proposals),
+      pendingProposals: pendingSummaries(unsettled),
     });
   }
 
@@ -78,6 +78,14 @@ export class AgentRuntimeContextBuilder {
     }
     await this.options.works.loadLong(projectId, mismatch);
     return LONG_AGENT_PROFILE_V1.maximumResourceScope;
+  }
+
+  /** A proposal whose conversation was deleted stays pending, but has no card and can't be applied. */
+  private async reviewableProposals({ projectId, workspaceType }: RuntimeContextRequest) {
+    const { proposals } = await this.options.proposals.select(workspaceType, projectId);
+    if (proposals.length === 0) return proposals;
+    const messageIds = await this.options.works.loadMessageIds(projectId, workspaceType);
+    return proposals.filter(({ assistantMessageId }) => messageIds.has(assistantMessageId));
   }
 
   private async loadBook(projectId: string, type: BookType, activeDocumentId: string) {

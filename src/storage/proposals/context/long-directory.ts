@@ -1,21 +1,19 @@
 import {
+  CHAPTER_WINDOW_HEAD,
+  CHAPTER_WINDOW_TAIL,
   type ChapterWindowEntry,
   DIRECTORY_GROUP_MAX_ENTRIES,
   DIRECTORY_LIST_MAX_ENTRIES,
   type LongDirectorySnapshot,
 } from "@/domain/agent/directory-snapshot";
-import { byId } from "@/domain/core/by-id";
-import { grouped } from "@/domain/core/grouped";
-import { inOrder } from "@/domain/core/in-order";
+import { byId } from "@/domain/core/lists/by-id";
+import { grouped } from "@/domain/core/lists/grouped";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
 import { novelDocument } from "@/domain/novels/documents";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { directoryEntry, type ListedObject } from "./entries";
-
-/** Chapters before and after the open one; without one, at the start and the end of the book. */
-const WINDOW_HEAD = 3;
-const WINDOW_TAIL = 10;
 
 /** A table of contents whose size does not grow with the novel's chapters. */
 export function longDirectory(
@@ -71,8 +69,8 @@ function chapterWindow(
   const active = cards.findIndex(({ id }) => id === activeId);
   const isShown = (place: number) =>
     active === -1
-      ? place < WINDOW_HEAD || place >= cards.length - WINDOW_TAIL
-      : place >= active - WINDOW_HEAD && place <= active + WINDOW_TAIL;
+      ? place < CHAPTER_WINDOW_HEAD || place >= cards.length - CHAPTER_WINDOW_TAIL
+      : place >= active - CHAPTER_WINDOW_HEAD && place <= active + CHAPTER_WINDOW_TAIL;
   const places = placesOfChapterFiles(index.chapters);
   return cards.flatMap((card, place) => {
     if (!isShown(place)) return [];

@@ -1,5 +1,7 @@
 import type { BookProjectManifest } from "@/domain/books/manifest";
+import { allConversationMessages } from "@/domain/conversation/sessions";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
+import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { PROJECT_AGENTS_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
@@ -10,6 +12,7 @@ export interface AgentWorksOptions {
   readonly queue: ProjectOperationQueue;
   readonly books: { loadManifest(type: BookType, projectId: string): Promise<BookProjectManifest> };
   readonly longProjects: { load(projectId: string): Promise<LoadedLongProject> };
+  readonly conversations: Pick<ProjectConversationRepository, "readCurrent">;
   /** Throws while the work is locked. */
   assertMutable(projectId: string): void;
 }
@@ -36,6 +39,13 @@ export class AgentWorks {
     const novel = await this.whenIdle(projectId, () => this.options.longProjects.load(projectId));
     if (novel.manifest.id !== projectId || novel.index.bookId !== projectId) throw mismatch();
     return novel;
+  }
+
+  /** Of all the sessions of the work's conversation. */
+  async loadMessageIds(projectId: string, type: WorkspaceType): Promise<ReadonlySet<string>> {
+    const read = () => this.options.conversations.readCurrent(type, projectId);
+    const { conversation } = await this.whenIdle(projectId, read);
+    return new Set(allConversationMessages(conversation).map(({ id }) => id));
   }
 
   /** Null when the work has none. */

@@ -1,5 +1,5 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { LruCache } from "@/domain/core/lru-cache";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";

@@ -1,6 +1,6 @@
 import { isRecord } from "@/domain/core/is-record";
-import { serializeJson } from "@/domain/core/json-text";
 import { parse, safeParse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { isWorkspaceStableId, workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import {

@@ -1,10 +1,10 @@
-import { validateQuestionResult } from "@/domain/agent/fitting-answers";
+import { validateQuestionResult } from "@/domain/agent/questions/fitting-answers";
 import {
   type AgentQuestion,
   type AgentQuestionAnswer,
   agentQuestionAnswerSchema,
   agentQuestionSchema,
-} from "@/domain/agent/questions";
+} from "@/domain/agent/questions/questions";
 import type { QuestionCancelReason } from "@/domain/agent/state-port";
 import { parse } from "@/domain/core/schema";
 import type { WorkspaceType } from "@/domain/core/workspace-records";

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { agentRuntimeIdentifierSchema } from "@/domain/agent/fields";
-import { areDistinct } from "@/domain/core/distinct";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {
@@ -10,9 +10,9 @@ import {
   isActiveProposalStatus,
 } from "@/domain/proposals/proposal";
 
-export const SETTLED_AGENT_PROPOSAL_STATUSES = ["applied", "rejected"] as const;
+const SETTLED_AGENT_PROPOSAL_STATUSES = ["applied", "rejected"] as const;
 
-export const agentProposalSummarySchema = v.strictObject({
+const agentProposalSummarySchema = v.strictObject({
   id: prefixedWorkspaceIdSchema("proposal"),
   revision: wholeNumberSchema(1),
   runId: agentRuntimeIdentifierSchema,

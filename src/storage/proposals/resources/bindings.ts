@@ -6,8 +6,8 @@ import {
   duplicateAgentResourceLibraryIds,
 } from "@/domain/catalog/resource-bindings";
 import { QuillmereError } from "@/domain/core/app-error";
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
@@ -40,7 +40,7 @@ export type LinkedLibraries = Pick<
   "linkedMaterialIdsByKind" | "linkedSkillIdsByKind"
 >;
 
-export class AgentResourceRevisionConflictError extends QuillmereError {
+class AgentResourceRevisionConflictError extends QuillmereError {
   override readonly name = "AgentResourceRevisionConflictError";
 
   constructor(

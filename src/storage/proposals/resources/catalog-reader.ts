@@ -1,10 +1,10 @@
 import { sha256ContentRevision } from "@/domain/agent/content-revision";
-import { oneLine } from "@/domain/catalog/entry-lines";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import type { MaterialLibraryManifest, SkillLibraryManifest } from "@/domain/catalog/manifests";
-import { byId } from "@/domain/core/by-id";
-import { codePointCount, truncateUnicode } from "@/domain/core/code-points";
-import { textFrom } from "@/domain/core/cut-text";
+import { byId } from "@/domain/core/lists/by-id";
+import { codePointCount, truncateUnicode } from "@/domain/core/text/code-points";
+import { textFrom } from "@/domain/core/text/cut-text";
+import { oneLine } from "@/domain/core/text/one-line";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { catalogProjectEntryPath } from "@/storage/files/layout/catalog-paths";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";

@@ -5,13 +5,13 @@ import {
   type AgentResourceDirectoryResult,
   materialStageToKind,
 } from "@/domain/catalog/resource-descriptors";
+import { resourceDisplayTitle } from "@/domain/catalog/resource-titles";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import {
   type AgentCatalogReader,
   type CatalogEntryDescriptor,
   LibraryNotFoundError,
 } from "./catalog-reader";
-import { resourceDisplayTitle } from "./titles";
 
 const DESCRIPTOR_CAPACITY = 64;
 /** What a result's schema takes. One large library out of scope has more. */

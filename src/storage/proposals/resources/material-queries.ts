@@ -4,14 +4,18 @@ import type {
   ToolIntentOf,
 } from "@/domain/agent/workspace-port";
 import { materialPreview } from "@/domain/catalog/material-metadata";
-import { textFrom, textStart } from "@/domain/core/cut-text";
+import {
+  bookResourceEntryShortName,
+  matchByTiers,
+  TITLE_SEPARATOR,
+} from "@/domain/catalog/resource-titles";
+import { textFrom, textStart } from "@/domain/core/text/cut-text";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import type { BoundEntry } from "./descriptions";
 import type { MaterialMetadataCache, MaterialSummary } from "./material-cache";
-import { bookResourceEntryShortName, matchByTiers, TITLE_SEPARATOR } from "./titles";
 import { bookAttachedContent, type ResourceToolSource } from "./tool-source";
 
-export const MATERIAL_QUERY_PAGE_SIZE = 32;
+const MATERIAL_QUERY_PAGE_SIZE = 32;
 const MAX_NOTICES = 20;
 const SNIPPET_LENGTH = 220;
 const SNIPPET_LEAD = 40;

@@ -5,15 +5,15 @@ import type { CatalogDomain } from "@/domain/catalog/kinds";
 import { emptyLongResourceBindings } from "@/domain/novels/long-manifest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../../tests/support/faults";
-import { openedDocument } from "../../../../tests/support/novel-storage";
-import { smallNovel, WRITTEN_AT } from "../../../../tests/support/small-novel";
+import { faultyFiles, testEveryFault } from "../../../../tests/support/disk/faults";
+import { openedDocument } from "../../../../tests/support/storage/novels";
 import {
   FIRST_SECTION,
   putSmallWorks,
   SMALL_NOVEL_ROOT,
   startProposalStore,
-} from "../../../../tests/support/stored-proposals";
+} from "../../../../tests/support/storage/stored-proposals";
+import { smallNovel, WRITTEN_AT } from "../../../../tests/support/works/small-novel";
 import type { LinkedLibraries } from "./bindings";
 
 const { signal } = new AbortController();

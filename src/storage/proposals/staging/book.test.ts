@@ -1,12 +1,12 @@
 import { describe, expect, test } from "vitest";
-import type { AgentEditChange } from "@/domain/agent/tool-intents";
+import type { AgentEditChange } from "@/domain/agent/tools/intents";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import type { BookTarget } from "@/domain/proposals/book-batch";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { newStory } from "../../../../tests/support/books";
-import { agentRunOn, deleting } from "../../../../tests/support/staging";
-import { appStorageOn } from "../../../../tests/support/workspace";
+import { newStory } from "../../../../tests/support/storage/books";
+import { agentRunOn, deleting } from "../../../../tests/support/storage/staging";
+import { appStorageOn } from "../../../../tests/support/storage/workspace";
 
 const STORY = "book_rain";
 const workspaceType = "short";

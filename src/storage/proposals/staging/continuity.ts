@@ -1,15 +1,15 @@
 import { sameAgentRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
-import type { ContinuityCheckpointOutputs } from "@/domain/agent/tool-intents";
+import type { ContinuityCheckpointOutputs } from "@/domain/agent/tools/intents";
 import type { AgentReadResult, ToolIntentOf } from "@/domain/agent/workspace-port";
-import { byId } from "@/domain/core/by-id";
-import { textStart } from "@/domain/core/cut-text";
-import { areDistinct } from "@/domain/core/distinct";
+import { byId } from "@/domain/core/lists/by-id";
+import { areDistinct } from "@/domain/core/lists/distinct";
+import { textStart } from "@/domain/core/text/cut-text";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
-import { longLedgerCommitFileId } from "@/domain/novels/long-files";
+import { longLedgerCommitFileId } from "@/domain/novels/files/long-files";
+import { longReference, longStorageKey } from "@/domain/novels/files/long-layout";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { longReference, longStorageKey } from "@/domain/novels/long-layout";
 import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
 import {
   type LongContinuityChapterEvidence,

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import type { LongCreateInput, LongEditMeta } from "@/domain/agent/long-vocabulary";
-import { collectLongWorkspaceFileReferences } from "@/domain/novels/file-references";
+import type { LongCreateInput, LongEditMeta } from "@/domain/agent/tools/long-vocabulary";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { type LongTarget, targetsIn } from "@/domain/proposals/batches/novel-targets";
 import {
@@ -11,14 +11,14 @@ import {
 } from "@/domain/proposals/planning/long/targets";
 import { equalBusinessValue } from "@/domain/proposals/planning/merge/equality";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
-import { smallNovel } from "../../../../tests/support/small-novel";
 import {
   deleting,
   longCreate,
   longMetaEdit,
   novelRun,
   writeAfterRead,
-} from "../../../../tests/support/staging";
+} from "../../../../tests/support/storage/staging";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { replayLongCandidate } from "./long";
 
 type Run = Awaited<ReturnType<typeof novelRun>>;

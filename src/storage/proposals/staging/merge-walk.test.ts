@@ -5,14 +5,14 @@ import { operationTargets } from "@/domain/proposals/changes";
 import { objectTarget } from "@/domain/proposals/planning/long/targets";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { seededChoices } from "../../../../tests/support/novel-edits";
+import { type AgentRun, agentRunOn, longMetaEdit } from "../../../../tests/support/storage/staging";
+import { seededChoices } from "../../../../tests/support/works/novel-edits";
 import {
   type OrderedLists,
   type OrderedWork,
   orderedNovel,
   orderedStory,
-} from "../../../../tests/support/ordered-works";
-import { type AgentRun, agentRunOn, longMetaEdit } from "../../../../tests/support/staging";
+} from "../../../../tests/support/works/ordered-works";
 
 const WORKS = [
   ["a story", orderedStory],

@@ -1,8 +1,8 @@
 import { sameAgentRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
-import { toolIntentBelongsToWorkspace } from "@/domain/agent/tool-intents";
+import { toolIntentBelongsToWorkspace } from "@/domain/agent/tools/intents";
 import type { AgentReadResult, StageProposalRequest } from "@/domain/agent/workspace-port";
-import { areDistinct } from "@/domain/core/distinct";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
-import { longMetaEdit, novelRun } from "../../../../tests/support/staging";
+import { longMetaEdit, novelRun } from "../../../../tests/support/storage/staging";
 import { AgentWorkspaceReader } from "./reader";
 
 const NOVEL = "longbook_small";

@@ -9,9 +9,9 @@ import {
 } from "@/domain/agent/targets";
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { QuillmereError } from "@/domain/core/app-error";
-import { codePointCount } from "@/domain/core/code-points";
-import { inOrder } from "@/domain/core/in-order";
+import { inOrder } from "@/domain/core/lists/in-order";
 import { parse } from "@/domain/core/schema";
+import { codePointCount } from "@/domain/core/text/code-points";
 import { longCharacterMetadataLines } from "@/domain/novels/index-records/public-meta";
 import { longRecordContent } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
@@ -74,7 +74,7 @@ export interface StoredAgentTarget extends AgentTargetRead {
   readonly projectRelativePath?: string;
 }
 
-export class AgentWorkspaceTargetTooLargeError extends QuillmereError {
+class AgentWorkspaceTargetTooLargeError extends QuillmereError {
   override readonly name = "AgentWorkspaceTargetTooLargeError";
 
   constructor(

@@ -1,6 +1,6 @@
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
-import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
+import { serializeJson } from "@/domain/core/text/json-text";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import {
   bookFilePlan,
   type FilePlan,

@@ -1,8 +1,8 @@
 import { revisionForContent } from "@/domain/agent/content-revision";
 import type { ContentRevision } from "@/domain/agent/revisions";
-import { codePointCount } from "@/domain/core/code-points";
 import { toHex, utf8Encode } from "@/domain/core/sha256";
-import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
+import { codePointCount } from "@/domain/core/text/code-points";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import type { Digests } from "@/platform/platform";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";

@@ -1,9 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { type CallFault, FaultyDevice } from "../../../../tests/support/faulty-device";
-import { STAGED_AT } from "../../../../tests/support/proposals";
-import { smallNovel } from "../../../../tests/support/small-novel";
-import { textsIn } from "../../../../tests/support/storage";
+import { type CallFault, FaultyDevice } from "../../../../tests/support/disk/faulty-device";
+import { textsIn } from "../../../../tests/support/storage/files";
 import {
   type ProposalStore,
   putSmallWorks,
@@ -11,7 +9,9 @@ import {
   sectionProposal,
   startProposalStore,
   worldItemSwapProposal,
-} from "../../../../tests/support/stored-proposals";
+} from "../../../../tests/support/storage/stored-proposals";
+import { STAGED_AT } from "../../../../tests/support/works/proposals";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 
 const WORKS: Record<string, (id: string) => AgentProposal> = {
   book: (id) => sectionProposal(id, "doc_body-1", "雨停了。"),

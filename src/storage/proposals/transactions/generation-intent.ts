@@ -1,8 +1,8 @@
 import * as v from "valibot";
 import { contentRevisionSchema } from "@/domain/agent/revisions";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
-import { areDistinct } from "@/domain/core/distinct";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { projectMatchesWorkspaceType, workspaceTypeSchema } from "@/domain/core/workspace-records";

@@ -1,7 +1,7 @@
 import type { ContentRevision } from "@/domain/agent/revisions";
 import { QuillmereError } from "@/domain/core/app-error";
-import { serializeJson } from "@/domain/core/json-text";
-import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/long-files";
+import { serializeJson } from "@/domain/core/text/json-text";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
 import {

@@ -14,6 +14,8 @@ export interface AppendLocks {
 export class AgentTransactionLocks {
   readonly proposals = new Set<string>();
   readonly generations = new Set<string>();
+  /** The works that are locked only for as long as a commit is writing. */
+  readonly committing = new Set<string>();
 
   constructor(readonly appends: AppendLocks) {}
 
@@ -21,6 +23,11 @@ export class AgentTransactionLocks {
   assertMutable(projectId: string): void {
     const reason = this.lockReason(projectId);
     if (reason !== undefined) throw new AgentProposalTransactionBusyError(reason);
+  }
+
+  /** Like `assertMutable`, but a commit under way doesn't count: a save only waits for it. */
+  assertEditable(projectId: string): void {
+    if (!this.committing.has(projectId)) this.assertMutable(projectId);
   }
 
   isMutable(projectId: string): boolean {

@@ -55,6 +55,10 @@ export class AgentTransactionRecovery implements AgentTransactions {
     this.options.storage.assertMutable(projectId);
   }
 
+  assertEditable(projectId: string): void {
+    this.options.storage.locks.assertEditable(projectId);
+  }
+
   /** A cut-off reply leaves the marker behind. Other conversations are checked when they are opened. */
   private async recoverConversation(work: Work): Promise<readonly string[]> {
     const { backend, queue, conversations } = this.options;

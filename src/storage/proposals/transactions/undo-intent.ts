@@ -1,6 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { serializeJson } from "@/domain/core/json-text";
 import { parse } from "@/domain/core/schema";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import { revertedLongIndex } from "@/domain/proposals/applying/revert-index";
 import { revertedBookManifest } from "@/domain/proposals/applying/revert-manifest";

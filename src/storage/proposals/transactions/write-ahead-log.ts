@@ -1,4 +1,4 @@
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
@@ -69,19 +69,14 @@ export class WriteAheadLog<Intent extends Work> {
 
   /** After a failure, either nothing has changed or the work is locked until `recover`. */
   async commit(intent: Intent): Promise<void> {
-    const { backend, writer } = this.options;
-    const { lockedProjects } = this.kind;
-    const path = this.intentPath(intent);
-    lockedProjects.add(intent.projectId);
+    const { committing } = this.options.locks;
+    committing.add(intent.projectId);
     try {
-      await writer.write(path, serializeJson(intent)); // from here on the change holds
-    } catch (failure) {
-      // The file may have landed all the same, and a later start would replay it over newer text.
-      await backend.delete(path);
-      lockedProjects.delete(intent.projectId);
-      throw failure;
+      await this.store(intent);
+      await this.finish(intent);
+    } finally {
+      committing.delete(intent.projectId);
     }
-    await this.finish(intent);
   }
 
   /** Replays an intent that was left behind. A corrupt one is backed up, and keeps the work locked. */
@@ -106,6 +101,21 @@ export class WriteAheadLog<Intent extends Work> {
     }
     await this.finish(intent);
     return { recovered: true, locked: false, warnings: [warnings.recovered] };
+  }
+
+  private async store(intent: Intent): Promise<void> {
+    const { backend, writer } = this.options;
+    const { lockedProjects } = this.kind;
+    const path = this.intentPath(intent);
+    lockedProjects.add(intent.projectId);
+    try {
+      await writer.write(path, serializeJson(intent)); // from here on the change holds
+    } catch (failure) {
+      // The file may have landed all the same, and a later start would replay it over newer text.
+      await backend.delete(path);
+      lockedProjects.delete(intent.projectId);
+      throw failure;
+    }
   }
 
   private async finish(intent: Intent): Promise<void> {

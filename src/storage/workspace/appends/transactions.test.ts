@@ -5,14 +5,14 @@ import type { Platform } from "@/platform/platform";
 import { ConversationFileStore } from "@/storage/conversations/file-store";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
 import { LongProjectRepository } from "@/storage/novels/repository";
+import { SyncWriteBlock } from "@/storage/sync/write-block";
 import { AppendTransactionCoordinator } from "@/storage/workspace/legacy/append-transaction";
-import { NO_PROJECT_SYNC } from "@/storage/workspace/ports";
-import { booksOn, newStory, seedOf } from "../../../../tests/support/books";
-import { testEveryFault } from "../../../../tests/support/faults";
-import { novelSeed, openedDocument } from "../../../../tests/support/novel-storage";
-import { smallNovel, WRITTEN_AT } from "../../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
-import { textsIn } from "../../../../tests/support/storage";
+import { testEveryFault } from "../../../../tests/support/disk/faults";
+import { booksOn, newStory, seedOf } from "../../../../tests/support/storage/books";
+import { textsIn } from "../../../../tests/support/storage/files";
+import { novelSeed, openedDocument } from "../../../../tests/support/storage/novels";
+import { smallNovel, WRITTEN_AT } from "../../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../../tests/support/works/small-novel-manifest";
 import { ProjectAppendTransactionCoordinator } from "./transactions";
 
 function appendsOn(device: Platform) {
@@ -22,7 +22,7 @@ function appendsOn(device: Platform) {
   const appends = new ProjectAppendTransactionCoordinator({
     ...files,
     longProjects,
-    syncBlock: NO_PROJECT_SYNC,
+    syncBlock: new SyncWriteBlock(),
   });
   return { ...files, longProjects, appends };
 }

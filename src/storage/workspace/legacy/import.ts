@@ -1,6 +1,6 @@
 import { bookProjectManifestSchema } from "@/domain/books/manifest";
 import type { Conversation } from "@/domain/conversation/conversation";
-import { conversationSessions } from "@/domain/conversation/sessions";
+import { allConversationMessages } from "@/domain/conversation/sessions";
 import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { readConversationFile } from "@/storage/conversations/reader";
@@ -72,10 +72,9 @@ export async function readNextImportId(backend: FileTreeBackend): Promise<string
   return (await backend.read(NEXT_IMPORT_FILE_NAME)).trim();
 }
 
+/** A selected model is no content: the app selects one by itself as soon as there is any. */
 export function hasConversationContent(conversation: Conversation): boolean {
-  return conversationSessions(conversation, true).some(
-    ({ messages, selectedModelId }) => messages.length > 0 || selectedModelId !== "",
-  );
+  return allConversationMessages(conversation).length > 0;
 }
 
 async function hasFirstImport(backend: FileTreeBackend): Promise<boolean> {

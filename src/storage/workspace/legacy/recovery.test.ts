@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { ConversationFileStore } from "@/storage/conversations/file-store";
-import { storageOn, textsIn } from "../../../../tests/support/storage";
+import { storageOn, textsIn } from "../../../../tests/support/storage/files";
 import { restoreMissingRootConversationBlobs } from "./recovery";
 
 const PATH = "conversation.json";

@@ -1,7 +1,6 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
-import { allConversationMessages } from "@/domain/conversation/sessions";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
 import { PROJECT_PREFIX, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
@@ -77,7 +76,7 @@ export class RootContent {
 
   saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
     return this.withLock(async () => {
-      if (allConversationMessages(conversation).length > 0) await this.prepareForNewContent();
+      if (hasConversationContent(conversation)) await this.prepareForNewContent();
       await this.options.legacy.saveConversation(conversation, rewrite);
     });
   }
@@ -107,6 +106,13 @@ export class RootContent {
     return this.withLock(async () => {
       const importId = (await readNextImportId(this.options.backend)) ?? LEGACY_PROJECT_ID;
       if (projectId === importId) await this.discardImported();
+    });
+  }
+
+  /** Call before another device's first import arrives: this device's then takes a new id. */
+  giveUpFirstImportId(): Promise<void> {
+    return this.withLock(async () => {
+      if ((await this.reserveImportId()) === LEGACY_PROJECT_ID) await this.reserveNewImportId();
     });
   }
 
@@ -152,13 +158,17 @@ export class RootContent {
   }
 
   private async reserveImportId(): Promise<string> {
-    const { backend, writer, importMarker, createToken } = this.options;
+    const { backend, importMarker } = this.options;
     const reserved = await readNextImportId(backend);
     if (reserved !== null) return reserved;
     const isFirstIdUsed =
       (await importMarker.isCompleted()) ||
       (await backend.exists(projectRootPath("short", LEGACY_PROJECT_ID)));
-    if (!isFirstIdUsed) return LEGACY_PROJECT_ID;
+    return isFirstIdUsed ? this.reserveNewImportId() : LEGACY_PROJECT_ID;
+  }
+
+  private async reserveNewImportId(): Promise<string> {
+    const { writer, createToken } = this.options;
     const projectId = createWorkspaceStableId(PROJECT_PREFIX.short, `legacy_${createToken()}`);
     await writer.write(NEXT_IMPORT_FILE_NAME, `${projectId}\n`);
     return projectId;

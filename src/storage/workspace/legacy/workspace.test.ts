@@ -6,10 +6,10 @@ import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { faultyFiles, testEveryFault } from "../../../../tests/support/faults";
-import { smallBook } from "../../../../tests/support/small-book";
-import { storageOn, textsIn } from "../../../../tests/support/storage";
-import { appStorageOn } from "../../../../tests/support/workspace";
+import { faultyFiles, testEveryFault } from "../../../../tests/support/disk/faults";
+import { storageOn, textsIn } from "../../../../tests/support/storage/files";
+import { appStorageOn } from "../../../../tests/support/storage/workspace";
+import { smallBook } from "../../../../tests/support/works/small-book";
 import { LegacyWorkspaceImportMarker, shouldImportLegacyWorkspace } from "./import";
 import { cleanupRootConversationTemporaries } from "./root-conversation-temporaries";
 import type { FileWorkspaceRepository } from "./workspace";
@@ -273,7 +273,7 @@ describe("the import into a work", () => {
     ["an untouched workspace", false, {}],
     ["a document of the author's", true, { "document.md": "雨" }],
     ["an append still to come", true, { "append-intent.json": "{}" }],
-    ["a chosen model", true, { "conversation.json": text({ ...empty, selectedModelId: "m" }) }],
+    ["a chosen model", false, { "conversation.json": text({ ...empty, selectedModelId: "m" }) }],
     ["something said", true, { "conversation.json": OLD_ROOT["conversation.json"] }],
     ["a conversation that can't be read", true, { "conversation.json": "{" }],
     [

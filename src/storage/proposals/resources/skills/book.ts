@@ -1,11 +1,11 @@
 import type { AgentListResult } from "@/domain/agent/workspace-port";
-import type { BoundEntry } from "@/storage/proposals/resources/descriptions";
 import {
   bookResourceEntryShortName,
   bookSkillLibraryTitle,
   matchByTiers,
   TITLE_SEPARATOR,
-} from "@/storage/proposals/resources/titles";
+} from "@/domain/catalog/resource-titles";
+import type { BoundEntry } from "@/storage/proposals/resources/descriptions";
 import {
   bookAttachedContent,
   type ResourceToolSource,

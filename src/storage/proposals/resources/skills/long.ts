@@ -1,6 +1,6 @@
 import type { AgentListResult } from "@/domain/agent/workspace-port";
+import { matchByTiers } from "@/domain/catalog/resource-titles";
 import type { BoundEntry } from "@/storage/proposals/resources/descriptions";
-import { matchByTiers } from "@/storage/proposals/resources/titles";
 import type { ResourceToolSource } from "@/storage/proposals/resources/tool-source";
 import { parseSkillMarkdown } from "./front-matter";
 
