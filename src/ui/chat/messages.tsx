@@ -1,31 +1,41 @@
-import { memo, useState } from "react";
-import { isRunActive } from "@/application/busy-flags";
+import { memo, type ReactNode, useState } from "react";
+import { type ChatTarget, openConversation } from "@/application/conversation/open-chat";
 import type { AgentRunSettings } from "@/domain/agent/run-request";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { useAppStore } from "@/ui/app-store";
-import { EmptyConversation } from "@/ui/messages/empty-conversation";
-import { useConversationMessageEditing } from "@/ui/messages/use-message-editing";
+import { type ConversationWelcome, EmptyConversation } from "@/ui/messages/empty-conversation";
 import {
-  WorkspaceConversationMessage,
-  type WorkspaceConversationMessageProps,
-} from "@/ui/messages/workspace-message";
+  type MessageEditingProps,
+  useConversationMessageEditing,
+} from "@/ui/messages/use-message-editing";
 import {
   initialConversationListIdentity,
   type ListIdentityInput,
   nextConversationListIdentity,
 } from "./list/identity";
 import { ConversationMessageList } from "./list/message-list";
-import { type OpenDocument, useProposalActions } from "./use-proposal-actions";
+
+/** What differs between the messages of a work and of a library. */
+export interface ChatRows {
+  readonly render: (message: ChatMessage, editing: MessageEditingProps) => ReactNode;
+  /** How many proposals are loaded. */
+  readonly loadedDetails: number;
+  /** Replaces a work's welcome in an empty conversation. */
+  readonly welcome?: ConversationWelcome;
+}
 
 interface ChatMessagesProps {
   readonly active: boolean;
+  readonly target: ChatTarget;
+  readonly rows: ChatRows;
   readonly hasModel: boolean;
   readonly busy: boolean;
+  readonly isRunning: boolean;
   readonly runSettings: AgentRunSettings;
   readonly openRequest: number;
   readonly followRequest: number;
   readonly onFollow: () => void;
   readonly onSuggestion: (text: string) => void;
-  readonly onOpenProposalTarget: OpenDocument;
 }
 
 /**
@@ -34,24 +44,20 @@ interface ChatMessagesProps {
  */
 export const ChatMessages = memo(function ChatMessages({
   active,
+  target,
+  rows: { render, loadedDetails, welcome },
   hasModel,
   busy,
+  isRunning,
   runSettings,
   openRequest,
   followRequest,
   onFollow,
   onSuggestion,
-  onOpenProposalTarget,
 }: ChatMessagesProps) {
-  const conversation = useAppStore((app) => app.conversation);
-  const selection = useAppStore((app) => app.activeDocument);
-  const projects = useAppStore((app) => app.workspaceCatalog?.projects);
-  const isRunning = useAppStore(isRunActive);
-  const proposalsById = useAppStore((app) => app.agentProposalState.proposalsById);
-  const proposalActions = useProposalActions(onOpenProposalTarget);
-  const projectTitleById = new Map(projects?.map(({ id, title }) => [id, title]));
+  const conversation = useAppStore(openConversation);
   const { propsFor, isEditing, confirmation } = useConversationMessageEditing({
-    target: { kind: "workspace", selection },
+    target,
     conversation,
     active,
     hasModel,
@@ -59,7 +65,10 @@ export const ChatMessages = memo(function ChatMessages({
     onStarted: onFollow,
   });
   const listKey = useListKey({
-    scope: selection?.projectId ?? null,
+    scope:
+      target.kind === "library"
+        ? target.selection.libraryId
+        : (target.selection?.projectId ?? null),
     sessionId: conversation.activeSessionId,
     openRequest,
     hasMessages: conversation.messages.length > 0,
@@ -71,41 +80,20 @@ export const ChatMessages = memo(function ChatMessages({
       <ConversationMessageList
         key={listKey}
         messages={conversation.messages}
-        renderMessage={(message) => (
-          <MessageRow
-            {...propsFor(message)}
-            {...proposalActions}
-            message={message}
-            projectTitleById={projectTitleById}
+        renderMessage={(message) => render(message, propsFor(message))}
+        emptyContent={
+          <EmptyConversation
+            enabled={hasModel && !busy}
+            {...(welcome && { welcome })}
+            onSuggestion={onSuggestion}
           />
-        )}
-        emptyContent={<EmptyConversation enabled={hasModel && !busy} onSuggestion={onSuggestion} />}
+        }
         followRequest={followRequest}
         isRunning={isRunning}
-        loadedDetails={Object.keys(proposalsById).length}
+        loadedDetails={loadedDetails}
         isEditing={isEditing}
       />
     </>
-  );
-});
-
-/** Subscribes by itself, so that a run's events reach only the row of its reply. */
-const MessageRow = memo(function MessageRow(
-  props: Omit<WorkspaceConversationMessageProps, "events" | "proposalState" | "proposalActionIds">,
-) {
-  const { role, runId } = props.message;
-  const events = useAppStore((app) =>
-    role === "assistant" && runId === app.activeRunId ? app.liveAgentEvents : undefined,
-  );
-  const proposalState = useAppStore((app) => app.agentProposalState);
-  const proposalActionIds = useAppStore((app) => app.agentProposalActionIds);
-  return (
-    <WorkspaceConversationMessage
-      {...props}
-      events={events}
-      proposalState={proposalState}
-      proposalActionIds={proposalActionIds}
-    />
   );
 });
 

@@ -1,127 +1,76 @@
-import { useEffect, useState } from "react";
-import { Keyboard, StyleSheet, View } from "react-native";
-import { isBlocked, isChangeInProgress, isRunActive } from "@/application/busy-flags";
-import { failureMessage } from "@/application/outcome";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import { memo, useEffect } from "react";
+import { isRunActive } from "@/application/busy-flags";
+import type { LibrarySelection } from "@/domain/catalog/library/selection";
 import { useAppStore } from "@/ui/app-store";
-import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { useTheme } from "@/ui/theme/provider";
-import { useSessionWebSearch } from "@/ui/web-search/use-run-option";
-import { ConversationComposer } from "./composer/composer";
+import {
+  WorkspaceConversationMessage,
+  type WorkspaceConversationMessageProps,
+} from "@/ui/messages/workspace-message";
 import { useConversationResources } from "./composer/references/use-resources";
 import { ChatContextSelector } from "./context-selector";
-import { ChatMessages } from "./messages";
+import { type ChatHostProps, ChatPage } from "./page";
 import { usePendingQuestion } from "./questions/use-pending-question";
-import { useRunSettings } from "./run-settings/use-run-settings";
-import { useDraft } from "./use-draft";
-import type { OpenDocument } from "./use-proposal-actions";
+import { type OpenDocument, useProposalActions } from "./use-proposal-actions";
 import { useSelectedModel } from "./use-selected-model";
 import { useSetupNotice } from "./use-setup-notice";
 
-interface AssistantScreenProps {
-  /** The chat page is the one in view. */
-  readonly active: boolean;
-  /** Incremented for each conversation opened from the history, which then shows its end. */
-  readonly conversationOpenRequest: number;
+interface AssistantScreenProps extends ChatHostProps {
   readonly onOpenProposalTarget: OpenDocument;
-  readonly onOpenWebSearchSettings: () => void;
+  readonly onOpenLibraryTarget: (selection: LibrarySelection) => void;
 }
 
-/** The chat page of the open work. It does not subscribe to the messages; `ChatMessages` does. */
+/** The chat page of the open work. */
 export function AssistantScreen({
   active,
   conversationOpenRequest,
   onOpenProposalTarget,
+  onOpenLibraryTarget,
   onOpenWebSearchSettings,
 }: AssistantScreenProps) {
-  const { colors } = useTheme();
-  const { showError } = useAppToast();
-  const projectId = useAppStore((app) => app.activeDocument?.projectId ?? null);
-  const messagesEmpty = useAppStore((app) => app.conversation.messages.length === 0);
+  const selection = useAppStore((app) => app.activeDocument);
+  const projectId = selection?.projectId ?? null;
+  const projects = useAppStore((app) => app.workspaceCatalog?.projects);
   const isRunning = useAppStore(isRunActive);
-  const isChanging = useAppStore(isChangeInProgress);
-  const isPromptBlocked = useAppStore((app) => isBlocked(app, "prompt"));
-  const isChoiceBlocked = useAppStore((app) => isBlocked(app, "model-choice"));
+  const proposalsById = useAppStore((app) => app.agentProposalState.proposalsById);
+  const delegated = useAppStore((app) => app.delegatedLibraryProposals);
   const sendPrompt = useAppStore((app) => app.sendPrompt);
   const stopRun = useAppStore((app) => app.stopRun);
   const selectModel = useAppStore((app) => app.selectModel);
-  const searchesWeb = useAppStore((app) => app.conversation.webSearchEnabled === true);
   const selectWebSearch = useAppStore((app) => app.selectWebSearch);
 
-  const { draftKey, draft, setDraft, restoreDraft } = useDraft();
-  const { models, model, selectedModelId, credentialConfiguredByModelId, hasModel } =
-    useSelectedModel();
-  const { runSettings, changeRunSettings } = useRunSettings(model);
-  const webSearch = useSessionWebSearch(searchesWeb, selectWebSearch, onOpenWebSearchSettings);
   const { resources, retry } = useConversationResources(active, projectId);
   const { question, questionPanel } = usePendingQuestion();
-  const [composerHeight, setComposerHeight] = useState(0);
-  const [followRequest, setFollowRequest] = useState(0);
+  const proposalActions = useProposalActions(onOpenProposalTarget);
+  const projectTitleById = new Map(projects?.map(({ id, title }) => [id, title]));
   useAgentWorkspaceState(active, projectId);
-  useSetupNotice(active, hasModel);
-
-  const busy = isPromptBlocked || question !== null;
-  const follow = () => setFollowRequest((count) => count + 1);
-
-  const send = async (attachments: readonly PromptAttachment[]) => {
-    const prompt = draft.trim();
-    if ((prompt === "" && attachments.length === 0) || busy || !hasModel) return false;
-    Keyboard.dismiss();
-    setDraft("");
-    follow();
-    const outcome = await sendPrompt(prompt, runSettings, attachments).catch((failure) => {
-      restoreDraft(prompt);
-      throw failure;
-    });
-    if (outcome.status === "done") return true;
-    restoreDraft(prompt);
-    showError(failureMessage(outcome, "消息未发送。"));
-    return false;
-  };
+  useSetupNotice(active, useSelectedModel().hasModel);
 
   return (
-    <View style={[styles.page, { backgroundColor: colors.canvas }]}>
-      <ChatMessages
-        active={active}
-        hasModel={hasModel}
-        busy={busy}
-        runSettings={runSettings}
-        openRequest={conversationOpenRequest}
-        followRequest={followRequest}
-        onFollow={follow}
-        onSuggestion={setDraft}
-        onOpenProposalTarget={onOpenProposalTarget}
-      />
-      <View style={{ height: composerHeight }} />
-      <ConversationComposer
-        key={draftKey}
-        active={active}
-        draft={draft}
-        hasModel={hasModel}
-        isBusy={busy}
-        isRunning={isRunning}
-        switchingWorkspace={isChanging}
-        choices={{
-          models,
-          selectedModelId,
-          credentialConfiguredByModelId,
-          runSettings,
-          webSearch,
-          controlsDisabled: isChoiceBlocked || question !== null,
-          onSelectModel: selectModel,
-          onChangeRunSettings: changeRunSettings,
-        }}
-        resources={resources}
-        contextSelector={messagesEmpty && <ChatContextSelector busy={busy} />}
-        questionPanel={questionPanel}
-        questionPanelDocked // or it would cover the end of the reply, which the question is about
-        onChangeDraft={setDraft}
-        onSend={send}
-        onStop={stopRun}
-        onRetryResources={retry}
-        onHeightChange={setComposerHeight}
-      />
-    </View>
+    <ChatPage
+      active={active}
+      conversationOpenRequest={conversationOpenRequest}
+      onOpenWebSearchSettings={onOpenWebSearchSettings}
+      target={{ kind: "workspace", selection }}
+      actions={{ sendPrompt, stopRun, selectModel, selectWebSearch }}
+      isRunning={isRunning}
+      rows={{
+        loadedDetails: Object.keys(proposalsById).length + Object.keys(delegated).length,
+        render: (message, editing) => (
+          <MessageRow
+            {...editing}
+            {...proposalActions}
+            message={message}
+            projectTitleById={projectTitleById}
+            onOpenLibraryTarget={onOpenLibraryTarget}
+          />
+        ),
+      }}
+      resources={resources}
+      onRetryResources={retry}
+      hasQuestion={question !== null}
+      questionPanel={questionPanel}
+      renderContextSelector={(busy) => <ChatContextSelector busy={busy} />}
+    />
   );
 }
 
@@ -135,4 +84,22 @@ function useAgentWorkspaceState(active: boolean, projectId: string | null): void
   }, [active, projectId, sessionId, load]);
 }
 
-const styles = StyleSheet.create({ page: { flex: 1 } });
+/** Subscribes by itself, so that a run's events reach only the row of its reply. */
+const MessageRow = memo(function MessageRow(
+  props: Omit<WorkspaceConversationMessageProps, "events" | "proposalState" | "proposalActionIds">,
+) {
+  const { role, runId } = props.message;
+  const events = useAppStore((app) =>
+    role === "assistant" && runId === app.activeRunId ? app.liveAgentEvents : undefined,
+  );
+  const proposalState = useAppStore((app) => app.agentProposalState);
+  const proposalActionIds = useAppStore((app) => app.agentProposalActionIds);
+  return (
+    <WorkspaceConversationMessage
+      {...props}
+      events={events}
+      proposalState={proposalState}
+      proposalActionIds={proposalActionIds}
+    />
+  );
+});

@@ -1,3 +1,4 @@
+import { openConversation } from "@/application/conversation/open-chat";
 import { selectAvailableModelId } from "@/domain/models/available-model";
 import { isModelReady } from "@/domain/models/readiness";
 import { isSelectableModel } from "@/domain/models/settings";
@@ -8,7 +9,7 @@ export function useSelectedModel() {
   const modelSettings = useAppStore((app) => app.modelSettings);
   const credentialConfiguredByModelId = useAppStore((app) => app.credentialConfiguredByModelId);
   const selectedModelId = useAppStore((app) =>
-    selectAvailableModelId(app.modelSettings, app.conversation.selectedModelId),
+    selectAvailableModelId(app.modelSettings, openConversation(app).selectedModelId),
   );
   const model = useAppStore((app) =>
     app.modelSettings.models.find(({ id }) => id === selectedModelId),

@@ -1,5 +1,5 @@
 import { StyleSheet, Text, View } from "react-native";
-import { agentLineDiff } from "@/domain/core/line-diff";
+import { agentLineDiff } from "@/domain/core/text/line-diff";
 import { fontFamilies, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { agentDiffPreview, type DiffPreviewRow } from "./preview";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { agentLineDiff } from "@/domain/core/line-diff";
+import { agentLineDiff } from "@/domain/core/text/line-diff";
 import { agentDiffPreview } from "./preview";
 
 const numberedText = (count: number, changed: (line: number) => boolean = () => false) =>

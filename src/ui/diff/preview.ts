@@ -1,5 +1,5 @@
-import { textStart } from "@/domain/core/cut-text";
-import type { LineDiffRow } from "@/domain/core/line-diff";
+import { textStart } from "@/domain/core/text/cut-text";
+import type { LineDiffRow } from "@/domain/core/text/line-diff";
 
 export type DiffPreviewRow =
   | { readonly kind: "omission"; readonly key: string; readonly count: number }

@@ -1,5 +1,4 @@
-import { textStart } from "@/domain/core/cut-text";
-import { isLowSurrogate } from "@/domain/core/surrogates";
+import { textEnd, textStart } from "@/domain/core/text/cut-text";
 
 export type DiffWindowRow =
   | {
@@ -57,11 +56,6 @@ export function createAgentDiffWindow(text: string, limits: DiffWindowLimits = {
 
 function limitOr(fallback: number, given: number | undefined, minimum: number): number {
   return given !== undefined && Number.isInteger(given) && given >= minimum ? given : fallback;
-}
-
-function textEnd(text: string, maxLength: number): string {
-  const end = text.slice(-maxLength);
-  return isLowSurrogate(end.charCodeAt(0)) ? end.slice(1) : end;
 }
 
 function numberedLines(lines: readonly string[]): DiffWindowRow[] {

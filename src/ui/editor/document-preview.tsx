@@ -9,12 +9,19 @@ import type { ReadingPosition } from "./viewport/use-document-viewport-sync";
 interface DocumentPreviewProps {
   readonly text: EditedText;
   readonly label: string;
+  readonly emptyText: string;
   readonly position: ReadingPosition;
   readonly styles: ReturnType<typeof createEditorScreenStyles>;
 }
 
 /** The rendered Markdown, scrolled to the last reading position. */
-export function DocumentPreview({ text, label, position, styles }: DocumentPreviewProps) {
+export function DocumentPreview({
+  text,
+  label,
+  emptyText,
+  position,
+  styles,
+}: DocumentPreviewProps) {
   const content = useContent(text);
   const scrollRef = useRef<ScrollView>(null);
   const heights = useRef({ content: 0, viewport: 0 });
@@ -51,7 +58,7 @@ export function DocumentPreview({ text, label, position, styles }: DocumentPrevi
       }}
     >
       {content.trim() === "" ? (
-        <Text style={styles.previewEmpty}>暂无正文，切换到「编辑」开始写作。</Text>
+        <Text style={styles.previewEmpty}>{emptyText}</Text>
       ) : (
         <MessageMarkdown content={content} variant="document" />
       )}

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { isBlocked } from "@/application/busy-flags";
 import { runningApp } from "@/application/running-app";
+import type { SaveState } from "@/application/workspace/view-state";
 import { workspaceDocumentIsReadOnly } from "@/domain/workspace/work-documents";
 
 /** The document that an editor page edits. Every method reads the latest store state. */
@@ -10,6 +11,7 @@ export interface EditedText {
   documentKey(): string;
   isBusy(): boolean;
   isReadOnly(): boolean;
+  saveState(): SaveState;
   /** Replaces the whole text. The store may refuse: read `content` to find out. */
   write(content: string): void;
   subscribe(onChange: () => void): () => void;
@@ -33,6 +35,7 @@ export const workspaceText: EditedText = {
       open !== null && workspaceDocumentIsReadOnly(workspaceTrees, open.projectId, open.documentId)
     );
   },
+  saveState: () => app().saveState,
   write: (content) => app().updateDocument(content),
   subscribe: runningApp.subscribe,
 };

@@ -1,4 +1,4 @@
-import { isInsideCharacter } from "./text-range";
+import { isInsideCharacter, type TextRange } from "./text-range";
 
 export interface TextDifference {
   readonly start: number;
@@ -21,6 +21,13 @@ export function textDifference(oldText: string, newText: string): TextDifference
     removed: ownCopy(oldText.slice(start, oldText.length - rest)),
     inserted: ownCopy(newText.slice(start, newText.length - rest)),
   };
+}
+
+/** Where an edit leaves the caret, judged by the two texts alone. */
+export function caretBehindChange(before: string, after: string): TextRange {
+  const { start, inserted } = textDifference(before, after);
+  const caret = start + inserted.length;
+  return { start: caret, end: caret };
 }
 
 // Comparing chunks uses the engine's native string comparison, which keeps long chapters fast.

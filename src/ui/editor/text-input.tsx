@@ -1,9 +1,9 @@
 import { useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
 import { Platform, type StyleProp, StyleSheet, View, type ViewStyle } from "react-native";
+import { WritingField } from "./field/writing-field";
+import type { WritingFieldProps } from "./field/writing-field-props";
 import { MatchLayer, type MatchLayerHandle } from "./find/match-layer";
 import type { EditorTools } from "./tools/use-editor-tools";
-import { WritingField } from "./writing-field";
-import type { WritingFieldProps } from "./writing-field-props";
 
 type EditorTextInputProps = Omit<
   WritingFieldProps,

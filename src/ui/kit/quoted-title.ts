@@ -1,4 +1,4 @@
-import { cutText } from "@/domain/core/cut-text";
+import { cutText } from "@/domain/core/text/cut-text";
 
 const MAX_LENGTH = 40;
 

@@ -22,7 +22,7 @@ export function opensTable(header: string, delimiter: string | undefined): boole
   return delimiter !== undefined && parseTableHeader(header, delimiter) !== null;
 }
 
-export function parseTableHeader(
+function parseTableHeader(
   header: string,
   delimiter: string,
 ): Pick<MarkdownTable, "headers" | "alignments"> | null {

@@ -21,7 +21,7 @@ export interface AssistantMessageProps extends ProposalHost {
   /** How many referenced proposals have no details to show. */
   readonly missingProposalCount?: number;
   /** Changes that bring their own cards. */
-  readonly approvals?: readonly ConversationApproval[];
+  readonly approvals?: readonly ConversationApproval[] | undefined;
   /** Resolves to true when the message was copied. */
   readonly onCopyMessage?: ((messageId: string) => Promise<boolean>) | undefined;
 }

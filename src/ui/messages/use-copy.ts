@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { useMounted } from "./use-mounted";
+import { useMounted } from "@/ui/kit/use-mounted";
 
 /** One copy at a time. It reports a failure itself, and nothing once its component is gone. */
 export function useCopy(onCopy: () => Promise<boolean>, onCopied: () => void) {

@@ -18,6 +18,7 @@ import { useRewrite } from "./editing/use-rewrite";
 import type { ConversationMessageItemProps } from "./item";
 
 export interface MessageEditingOptions {
+  /** Must keep its identity while a reply streams. */
   readonly target: RewriteRequest["target"];
   readonly conversation: Conversation;
   /** Whether the chat page is in view. */
@@ -57,7 +58,6 @@ export function useConversationMessageEditing({
   settings,
   onStarted,
 }: MessageEditingOptions): MessageEditing {
-  const { selection } = target;
   const key = JSON.stringify([target, sessionId]);
   const [menu, setMenu] = useState<MenuState | null>(null);
   const [edit, setEdit] = useState<EditState | null>(null);
@@ -78,8 +78,8 @@ export function useConversationMessageEditing({
   if (edit && !isEditCurrent(edit, context)) setEdit(null);
 
   const onCopyMessage = useCallback(
-    (id: string) => currentState().copyConversationMessage(selection, sessionId, id),
-    [selection, sessionId],
+    (id: string) => currentState().copyConversationMessage(target, sessionId, id),
+    [target, sessionId],
   );
   const onOpenMessageMenu = useCallback(
     (message: ChatMessage, anchor: View) => {

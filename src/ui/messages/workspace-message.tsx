@@ -1,15 +1,20 @@
 import { memo, useMemo } from "react";
+import type { LibrarySelection } from "@/domain/catalog/library/selection";
 import { type AgentProposalState, agentProposalsForMessage } from "@/domain/proposals/state";
+import { DelegatedLibraryProposals } from "@/ui/libraries/proposals/delegated";
+import type { ConversationApproval } from "./changes/approval";
 import { ConversationMessageItem, type ConversationMessageItemProps } from "./item";
 
 export interface WorkspaceConversationMessageProps
   extends Omit<ConversationMessageItemProps, "proposals" | "missingProposalCount"> {
   readonly proposalState: AgentProposalState;
+  readonly onOpenLibraryTarget: (selection: LibrarySelection) => void;
 }
 
 /** A row of a work's conversation, with the proposals of its message. */
 export const WorkspaceConversationMessage = memo(function WorkspaceConversationMessage({
   proposalState,
+  onOpenLibraryTarget,
   ...item
 }: WorkspaceConversationMessageProps) {
   const { id, role, runId, proposalIds, generationTarget } = item.message;
@@ -19,11 +24,18 @@ export const WorkspaceConversationMessage = memo(function WorkspaceConversationM
       agentProposalsForMessage(proposalState, { id, role, runId, proposalIds, generationTarget }),
     [proposalState, id, role, runId, proposalIds, generationTarget],
   );
-  return (
+  const row = (approvals?: readonly ConversationApproval[]) => (
     <ConversationMessageItem
       {...item}
+      approvals={approvals}
       proposals={proposals}
       missingProposalCount={missingReferenceCount}
     />
+  );
+  if (!item.message.libraryProposalRefs?.length) return row();
+  return (
+    <DelegatedLibraryProposals message={item.message} onOpen={onOpenLibraryTarget}>
+      {row}
+    </DelegatedLibraryProposals>
   );
 });

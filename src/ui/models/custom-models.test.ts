@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { modelConfig, settingsWith } from "../../../tests/support/models";
+import { modelConfig, settingsWith } from "../../../tests/support/models/configs";
 import { customModelsSummary } from "./custom-models";
 
 const FREE = modelConfig("quillmere-free-a", {

@@ -1,4 +1,4 @@
-import { grouped } from "@/domain/core/grouped";
+import { grouped } from "@/domain/core/lists/grouped";
 import { MODEL_PROVIDER_OPTIONS } from "@/domain/models/providers";
 import type { CustomModelConfig } from "@/domain/models/settings";
 

@@ -5,6 +5,7 @@ import { MODEL_PROVIDER_OPTIONS } from "@/domain/models/providers";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import { useAppStore } from "@/ui/app-store";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
+import { FORM_SCROLL_PROPS } from "@/ui/kit/keyboard/form-scroll-props";
 import { settingsPage } from "@/ui/settings/page";
 import { SettingsScreen } from "@/ui/settings/screen";
 import { customModels } from "./custom-models";
@@ -33,8 +34,7 @@ export function ModelSettingsScreen() {
       <KeyboardAvoidingContainer style={styles.fill}>
         <ScrollView
           key={edited?.id} // the list and each editor start afresh, at the top
-          keyboardDismissMode="on-drag"
-          keyboardShouldPersistTaps="handled"
+          {...FORM_SCROLL_PROPS}
           contentContainerStyle={settingsPage.content}
         >
           {edited === null ? (

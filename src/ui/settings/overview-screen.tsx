@@ -4,6 +4,7 @@ import { ScrollView } from "react-native";
 import { useAppStore } from "@/ui/app-store";
 import { approvalModeLabel } from "@/ui/chat/run-settings/labels";
 import { customModelsSummary } from "@/ui/models/custom-models";
+import { enabledModelsSummary } from "@/ui/models/managed/labels";
 import { webSearchStatusText } from "@/ui/web-search/labels";
 import { APPEARANCE_LABELS } from "./appearance/labels";
 import { contextSettingsSummary } from "./context/options";
@@ -63,6 +64,18 @@ export function SettingsOverviewScreen() {
             value={customModelsSummary(modelSettings)}
             onPress={() => open("/settings/model")}
           />
+          <SettingsRow
+            icon="sparkles"
+            label="免费模型"
+            value={enabledModelsSummary(modelSettings, "free")}
+            onPress={() => open("/settings/free-models")}
+          />
+          <SettingsRow
+            icon="model"
+            label="官方小站模型"
+            value="模型与额度"
+            onPress={() => open("/settings/site-models")}
+          />
         </SettingsGroup>
         <SettingsGroup label="智能体">
           <SettingsRow
@@ -82,6 +95,16 @@ export function SettingsOverviewScreen() {
             label="长篇智能体管理"
             value={CREATION_DEFAULTS}
             onPress={() => open("/settings/long-agent")}
+          />
+          <SettingsRow
+            icon="library"
+            label="技能库管理智能体"
+            onPress={() => open("/settings/library-agents?domain=skill")}
+          />
+          <SettingsRow
+            icon="archive"
+            label="素材库管理智能体"
+            onPress={() => open("/settings/library-agents?domain=material")}
           />
         </SettingsGroup>
       </ScrollView>

@@ -48,14 +48,22 @@ const useStyles = themedStyles((colors) =>
       paddingVertical: spacing.md,
     },
     pressed: { backgroundColor: colors.surfaceHover },
-    label: { ...typography.body, lineHeight: 20, flexGrow: 1, flexShrink: 1, color: colors.ink },
-    // With large text, the value shrinks before the label does.
+    // Only the value shrinks: a label that gave up even one point would wrap.
+    label: {
+      ...typography.body,
+      lineHeight: 20,
+      flexShrink: 0,
+      maxWidth: "60%",
+      color: colors.ink,
+    },
     tail: {
       maxWidth: "52%",
       minWidth: 21,
-      flexShrink: 4,
+      marginLeft: "auto",
+      flexShrink: 1,
       flexDirection: "row",
       alignItems: "center",
+      justifyContent: "flex-end",
       gap: spacing.xxs,
     },
     value: { ...typography.caption, flexShrink: 1, color: colors.muted },

@@ -2,6 +2,8 @@ import { useState } from "react";
 import { Keyboard, StyleSheet, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { canChangeWorkspace } from "@/application/busy-flags";
+import { isLibraryOpen } from "@/application/libraries/state";
+import { type LibrarySelection, libraryDocumentId } from "@/domain/catalog/library/selection";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { WorkspaceHistory } from "@/ui/chat/history/workspace-history";
@@ -9,8 +11,13 @@ import { AssistantScreen } from "@/ui/chat/screen";
 import { EditorScreen } from "@/ui/editor/screen";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { InertView } from "@/ui/kit/modals/inert-view";
+import { LibraryAssistantScreen } from "@/ui/libraries/chat/screen";
+import { LibraryEditorScreen } from "@/ui/libraries/editor/screen";
+import { useOpenLibrary } from "@/ui/libraries/use-open-library";
+import { DeviceSyncScreen } from "@/ui/sync/screen";
 import { useTheme } from "@/ui/theme/provider";
 import { WorkspaceDrawer } from "@/ui/workspace/drawer/drawer";
+import type { DrawerFeature } from "@/ui/workspace/drawer/more-features";
 import { WorkspaceHeader } from "@/ui/workspace/header";
 import type { WorkspaceMode } from "@/ui/workspace/modes";
 import { WorkspacePager } from "@/ui/workspace/pager";
@@ -21,8 +28,11 @@ export function WorkspaceScreen() {
   const { colors } = useTheme();
   const insets = useSafeAreaInsets();
   const canStartNewConversation = useAppStore(canChangeWorkspace);
+  const libraryDocument = useAppStore((app) => app.libraryWorkspace?.document);
+  const librarySession = useAppStore((app) => app.libraryWorkspace?.conversation.activeSessionId);
+  const openLibrary = useOpenLibrary("请在当前生成结束后打开文本。");
   const [mode, setMode] = useState<WorkspaceMode>("chat");
-  const [overlay, setOverlay] = useState<"drawer" | "history" | null>(null);
+  const [overlay, setOverlay] = useState<"drawer" | "history" | "device-sync" | null>(null);
   const [conversationOpenRequest, setConversationOpenRequest] = useState(0);
   const closeOverlay = () => setOverlay(null);
   const navigation = useWorkspaceDrawerNavigation(closeOverlay);
@@ -37,7 +47,9 @@ export function WorkspaceScreen() {
   };
   const selectConversation = async (sessionId: string) => {
     changeMode("chat");
-    const outcome = await currentState().selectConversation(sessionId);
+    const app = currentState();
+    const select = isLibraryOpen(app) ? app.selectLibraryConversation : app.selectConversation;
+    const outcome = await select(sessionId);
     if (outcome.status === "done") setConversationOpenRequest((count) => count + 1);
   };
   const openProposalTarget = async (selection: WorkspaceDocumentSelection) => {
@@ -48,7 +60,29 @@ export function WorkspaceScreen() {
     }
     return outcome;
   };
+  const openLibraryTarget = async (selection: LibrarySelection) => {
+    if (!(await openLibrary(selection))) return;
+    Keyboard.dismiss();
+    showPage("writing");
+  };
+  const startNewConversation = () => {
+    changeMode("chat");
+    const app = currentState();
+    void (isLibraryOpen(app) ? app.newLibraryConversation() : app.startNewConversation());
+  };
 
+  const featureOpeners: Record<DrawerFeature, () => void> = {
+    "short-analysis": () => navigation.open("/short-analysis"),
+    marketplace: () => navigation.open("/marketplace"),
+    "team-plaza": () => navigation.open("/settings/agent-team-plaza"),
+    "device-sync": () => setOverlay("device-sync"),
+  };
+
+  const chatPage = {
+    active: mode === "chat",
+    conversationOpenRequest,
+    onOpenWebSearchSettings: () => navigation.open("/settings/web-search"),
+  };
   const safeArea = {
     paddingTop: insets.top,
     paddingRight: insets.right,
@@ -70,23 +104,38 @@ export function WorkspaceScreen() {
               setOverlay("drawer");
             }}
             onOpenHistory={() => setOverlay("history")}
-            onNewConversation={() => {
-              changeMode("chat");
-              void currentState().startNewConversation();
-            }}
+            onNewConversation={startNewConversation}
           />
           <WorkspacePager
             mode={mode}
             onChangeMode={changeMode}
             chat={
-              <AssistantScreen
-                active={mode === "chat"}
-                conversationOpenRequest={conversationOpenRequest}
-                onOpenProposalTarget={openProposalTarget}
-                onOpenWebSearchSettings={() => navigation.open("/settings/web-search")}
-              />
+              libraryDocument ? (
+                <LibraryAssistantScreen
+                  key={`${libraryDocument.selection.libraryId}:${librarySession}`}
+                  {...chatPage}
+                  document={libraryDocument}
+                  onOpen={openLibraryTarget}
+                />
+              ) : (
+                <AssistantScreen
+                  {...chatPage}
+                  onOpenProposalTarget={openProposalTarget}
+                  onOpenLibraryTarget={openLibraryTarget}
+                />
+              )
             }
-            writing={<EditorScreen active={mode === "writing"} />}
+            writing={
+              libraryDocument ? (
+                <LibraryEditorScreen
+                  key={libraryDocumentId(libraryDocument.selection)}
+                  active={mode === "writing"}
+                  document={libraryDocument}
+                />
+              ) : (
+                <EditorScreen active={mode === "writing"} />
+              )
+            }
           />
         </KeyboardAvoidingContainer>
       </InertView>
@@ -95,11 +144,15 @@ export function WorkspaceScreen() {
         interactive={navigation.isFocused && !navigation.navigating}
         onClose={closeOverlay}
         onOpenAssistant={() => changeMode("chat")}
+        onOpenLibrary={() => changeMode("writing")}
+        onOpenAgentTeams={() => navigation.open("/settings/agent-teams")}
+        onOpenFeature={(feature) => featureOpeners[feature]()}
         onOpenSettings={() => navigation.open("/settings")}
       />
       {overlay === "history" && (
         <WorkspaceHistory onSelect={selectConversation} onClose={closeOverlay} />
       )}
+      {overlay === "device-sync" && <DeviceSyncScreen onClose={closeOverlay} />}
     </View>
   );
 }

@@ -13,24 +13,30 @@ interface StructureDialogProps {
   /** The kind of work, shown above its title. */
   readonly eyebrow: string;
   readonly projectTitle: string;
+  /** What the dialog manages. */
+  readonly subject?: string;
   /** The accessibility label of the backdrop. */
   readonly closeLabel: string;
+  /** For a save that doesn't pass the gate. */
+  readonly saving?: boolean;
   readonly onClose: () => void;
 }
 
-/** The frame of the structure dialogs. It can't be closed while a change is being saved. */
+/** The frame of a work's structure and bindings dialogs. It can't be closed while a change is being saved. */
 export function StructureDialog({
   children,
   eyebrow,
   projectTitle,
+  subject = "结构管理",
   closeLabel,
+  saving = false,
   onClose,
 }: StructureDialogProps) {
   const { colors } = useTheme();
   const styles = useStructureStyles();
-  const busy = useAppStore(isChangeInProgress);
+  const busy = useAppStore(isChangeInProgress) || saving;
   const looksBusy = useDelayedFlag(busy); // saving takes noticeable time in a long novel
-  const title = `${projectTitle} · 结构管理`;
+  const title = `${projectTitle} · ${subject}`;
   const close = () => {
     if (!busy) onClose();
   };
@@ -48,7 +54,7 @@ export function StructureDialog({
           <IconButton
             compact
             icon="close"
-            accessibilityLabel="关闭结构管理"
+            accessibilityLabel={`关闭${subject}`}
             disabled={busy}
             onPress={close}
           />

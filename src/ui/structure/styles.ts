@@ -3,7 +3,7 @@ import { radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 /** The styles shared by the structure dialogs. */
-export function createWorkspacePlotStructureStyles(colors: ThemeColors) {
+function createWorkspacePlotStructureStyles(colors: ThemeColors) {
   return StyleSheet.create({
     panel: {
       width: "100%",

@@ -43,7 +43,7 @@ interface StructureTabProps {
 }
 
 /** Looks the same while it is disabled: that lasts only as long as a change is saved. */
-export function StructureTab({ label, selected, disabled, onPress }: StructureTabProps) {
+function StructureTab({ label, selected, disabled, onPress }: StructureTabProps) {
   const styles = useStyles();
   return (
     <Pressable

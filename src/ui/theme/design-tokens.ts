@@ -90,6 +90,9 @@ export const control = {
   sendButton: 34,
 } as const;
 
+/** A page's column: the whole width of a phone, and centred in a wide window. */
+export const pageWidth = { width: "100%", maxWidth: 720, alignSelf: "center" } as const;
+
 export const fontFamilies = { ui: "sans-serif", editor: "serif", code: "monospace" } as const;
 
 export const typography = {

@@ -1,7 +1,7 @@
 import type { ThemeColors } from "./design-tokens";
 import { useTheme } from "./provider";
 
-/** Returns a hook for styles that are cache once per palette and cached. */
+/** Returns a hook for styles that are built once per palette. */
 export function themedStyles<Styles>(build: (colors: ThemeColors) => Styles): () => Styles {
   const cache = new Map<ThemeColors, Styles>();
   const stylesFor = (colors: ThemeColors): Styles => {

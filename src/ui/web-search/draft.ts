@@ -68,7 +68,7 @@ export function buildInput(
   return { input: { enabled, activeProviderId: providerId, perRunCallLimit, profiles } };
 }
 
-export function parseBoundedInteger(text: string, least: number, most: number): number | undefined {
+function parseBoundedInteger(text: string, least: number, most: number): number | undefined {
   const value = /^\d{1,4}$/.test(text.trim()) ? Number(text) : Number.NaN;
   return value >= least && value <= most ? value : undefined;
 }

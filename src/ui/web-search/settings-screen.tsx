@@ -3,6 +3,7 @@ import { ScrollView, Text, View } from "react-native";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
+import { FORM_SCROLL_PROPS } from "@/ui/kit/keyboard/form-scroll-props";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { settingsPage } from "@/ui/settings/page";
 import { SettingsScreen } from "@/ui/settings/screen";
@@ -16,11 +17,7 @@ export function WebSearchSettingsScreen() {
   return (
     <SettingsScreen title="联网搜索">
       <KeyboardAvoidingContainer style={styles.fill}>
-        <ScrollView
-          keyboardDismissMode="on-drag"
-          keyboardShouldPersistTaps="handled"
-          contentContainerStyle={settingsPage.content}
-        >
+        <ScrollView {...FORM_SCROLL_PROPS} contentContainerStyle={settingsPage.content}>
           <Body />
         </ScrollView>
       </KeyboardAvoidingContainer>

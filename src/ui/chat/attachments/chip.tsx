@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { Image, Pressable, StyleSheet, Text, View } from "react-native";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";

@@ -1,5 +1,5 @@
 import { ScrollView, type StyleProp, StyleSheet, type ViewStyle } from "react-native";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import { spacing } from "@/ui/theme/design-tokens";
 import { AttachmentChip } from "./chip";
 

@@ -1,5 +1,5 @@
 import { ScrollView, StyleSheet, Text } from "react-native";
-import type { AttachmentPickKind } from "@/domain/conversation/attachments";
+import type { AttachmentPickKind } from "@/domain/conversation/attachments/attachments";
 import { ComposerSheet } from "@/ui/chat/sheets/sheet";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { spacing, typography } from "@/ui/theme/design-tokens";

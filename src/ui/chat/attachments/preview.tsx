@@ -1,6 +1,6 @@
 import { Image, ScrollView, StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { spacing, typography } from "@/ui/theme/design-tokens";

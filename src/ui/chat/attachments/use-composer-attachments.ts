@@ -3,11 +3,11 @@ import {
   type AttachmentPickKind,
   type PromptAttachment,
   validatePromptAttachments,
-} from "@/domain/conversation/attachments";
+} from "@/domain/conversation/attachments/attachments";
 import { toAppError } from "@/domain/core/app-error";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { useMounted } from "@/ui/messages/use-mounted";
+import { useMounted } from "@/ui/kit/use-mounted";
 
 type Attachments = readonly PromptAttachment[];
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { PromptAttachment } from "@/domain/conversation/attachments";
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import { useAppStore } from "@/ui/app-store";
 
 interface StoredImage {

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { StyleSheet, Text, TextInput, type TextInputKeyPressEvent, View } from "react-native";
+import type { CatalogDomain } from "@/domain/catalog/kinds";
 import { AttachmentList } from "@/ui/chat/attachments/list";
 import { AttachmentPicker } from "@/ui/chat/attachments/picker";
 import {
@@ -9,6 +10,8 @@ import {
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { growingField } from "@/ui/kit/forms/growing-field";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { AgentTeamModeSelector } from "@/ui/teams/mode/selector";
+import { useComposerTeamMembers } from "@/ui/teams/mode/use-members";
 import { radii, shadows, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -16,7 +19,7 @@ import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { ConversationComposerLayout } from "./layout";
 import { composerPlaceholder } from "./placeholder";
 import type { ComposerResources } from "./references/resources";
-import { COMPOSER_MAX_LENGTH, type ComposerReference } from "./references/rules";
+import { COMPOSER_MAX_LENGTH } from "./references/rules";
 import { useComposerReferences } from "./references/use-references";
 import { SendButton, type SendButtonState } from "./send-button";
 import { ComposerToolbar, type RunChoices } from "./toolbar";
@@ -24,6 +27,8 @@ import { ComposerToolbar, type RunChoices } from "./toolbar";
 interface ConversationComposerProps {
   /** The page is the one in view. */
   readonly active: boolean;
+  /** Set in a library's chat, which has no references. */
+  readonly libraryDomain: CatalogDomain | undefined;
   readonly draft: string;
   readonly hasModel: boolean;
   /** Nothing can be sent or typed now. */
@@ -32,13 +37,10 @@ interface ConversationComposerProps {
   readonly switchingWorkspace: boolean;
   readonly choices: RunChoices;
   readonly resources: ComposerResources;
-  /** The members that "#" can address; absent outside team mode. */
-  readonly teamMembers?: readonly ComposerReference[];
   /** Shown above the text box: what a new conversation is about. */
   readonly contextSelector: ReactNode;
   /** An agent's pending question, shown in the composer's place. */
   readonly questionPanel: ReactNode;
-  readonly questionPanelDocked: boolean;
   readonly onChangeDraft: (text: string) => void;
   readonly onSend: SendWithAttachments;
   readonly onStop: () => void;
@@ -48,16 +50,17 @@ interface ConversationComposerProps {
 
 /** The input bar of a conversation. Its host owns the draft, the run's choices and the sending. */
 export function ConversationComposer(props: ConversationComposerProps) {
-  const { active, draft, hasModel, isBusy, resources, teamMembers, onChangeDraft, onSend } = props;
+  const { active, draft, hasModel, isBusy, resources, onChangeDraft, onSend } = props;
   const { colors } = useTheme();
   const styles = useStyles();
   const reading = useReadingTypography().composer;
   const { showWarning } = useAppToast();
+  const teamMembers = useComposerTeamMembers(active && !props.libraryDomain);
   const teamMentions = teamMembers !== undefined;
   const { inputRef, match, close, select, onFocus, onBlur, onChangeText, onSelectionChange } =
     useComposerReferences({
       draft,
-      enabled: active && !isBusy,
+      enabled: active && !isBusy && !props.libraryDomain,
       teamMentions,
       onChangeDraft,
       onLimit: () => showWarning("插入后超过 4,000 字符，请缩短消息后重试。"),
@@ -87,7 +90,6 @@ export function ConversationComposer(props: ConversationComposerProps) {
         }
       }
       accessory={props.questionPanel}
-      accessoryDocked={props.questionPanelDocked}
       onHeightChange={props.onHeightChange}
     >
       <View style={styles.bar}>
@@ -109,7 +111,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
             accessibilityState={{ disabled: isBusy, expanded: match !== null }}
             editable={!isBusy}
             maxLength={COMPOSER_MAX_LENGTH}
-            placeholder={composerPlaceholder(hasModel, teamMentions)}
+            placeholder={composerPlaceholder(hasModel, props.libraryDomain, teamMentions)}
             placeholderTextColor={colors.faint}
             selectionColor={colors.primary}
             textAlignVertical="top"
@@ -134,6 +136,11 @@ export function ConversationComposer(props: ConversationComposerProps) {
                   setAttachmentSheetOpen(true);
                 }}
               />
+            }
+            modeSelector={
+              !props.libraryDomain && (
+                <AgentTeamModeSelector disabled={props.choices.controlsDisabled} />
+              )
             }
             sendButton={
               <SendButton

@@ -54,7 +54,7 @@ const useStyles = themedStyles((colors) =>
       flexDirection: "row",
       alignItems: "center",
       gap: spacing.xxs,
-      paddingHorizontal: spacing.sm,
+      paddingHorizontal: spacing.xxs, // three of them share a row on a phone 360 wide
       borderRadius: radii.md,
     },
     pressed: { backgroundColor: colors.surfaceHover },

@@ -9,8 +9,6 @@ interface ConversationComposerLayoutProps {
   readonly referenceMenu: ComposerReferenceMenuProps | null;
   /** Shown in the composer's place. */
   readonly accessory: ReactNode;
-  /** Whether the page keeps the accessory's whole height free, rather than the composer's. */
-  readonly accessoryDocked: boolean;
   /** Receives the height that the page must keep free under its messages. */
   readonly onHeightChange: (height: number) => void;
 }
@@ -22,7 +20,6 @@ export function ConversationComposerLayout({
   children,
   referenceMenu,
   accessory,
-  accessoryDocked,
   onHeightChange,
 }: ConversationComposerLayoutProps) {
   const [pageHeight, onPageLayout] = useMeasuredHeight();
@@ -31,7 +28,8 @@ export function ConversationComposerLayout({
   const isCovered = Boolean(accessory);
   const menuHeight = Math.min(MENU_MAX_HEIGHT, pageHeight - contentHeight - spacing.sm);
 
-  const reservedHeight = isCovered && accessoryDocked ? accessoryHeight : contentHeight;
+  // A question must not cover the end of the reply that it asks about.
+  const reservedHeight = isCovered ? accessoryHeight : contentHeight;
   useEffect(() => {
     if (reservedHeight > 0) onHeightChange(reservedHeight);
   }, [reservedHeight, onHeightChange]);

@@ -38,10 +38,12 @@ export function ComposerToolbar({
   onSelectModel,
   onChangeRunSettings,
   attachButton,
+  modeSelector,
   sendButton,
 }: RunChoices & {
   readonly isRunning: boolean;
   readonly attachButton: ReactNode;
+  readonly modeSelector: ReactNode;
   readonly sendButton: ReactNode;
 }) {
   const [sheet, setSheet] = useState<"model" | "approval" | null>(null);
@@ -71,6 +73,7 @@ export function ComposerToolbar({
         />
       </View>
       <View style={styles.actions}>
+        {modeSelector}
         <ComposerDropdown
           label={approval.label}
           icon={approval.icon}

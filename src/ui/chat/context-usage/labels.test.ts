@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { measureContextUsage } from "@/domain/models/context-usage";
-import { modelConfig } from "../../../../tests/support/models";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import { contextUsageAccessibilityLabel } from "./labels";
 
 const known = modelConfig("a", { contextWindow: 200_000 });

@@ -1,5 +1,6 @@
+import { openConversation } from "@/application/conversation/open-chat";
 import type { AppState } from "@/application/state";
-import { latestHistoryOmission } from "@/domain/conversation/compaction-notices";
+import { latestHistoryOmission } from "@/domain/conversation/compaction/notices";
 import {
   type ContextUsageMeasurement,
   latestModelContextTokens,
@@ -17,17 +18,18 @@ export interface ContextUsage {
   readonly omission: string | null;
 }
 
-export const CONTEXT_USAGE_TOOLBAR_MIN_WIDTH = 340;
+const CONTEXT_USAGE_TOOLBAR_MIN_WIDTH = 340;
 
 /** How full the model's context was. It selects plain values, which streaming text leaves alone. */
 export function useContextUsage(modelId: string): ContextUsage {
-  const readingOf = (app: AppState) => latestModelContextTokens(app.conversation.messages, modelId);
+  const readingOf = (app: AppState) =>
+    latestModelContextTokens(openConversation(app).messages, modelId);
   const visible = useAppStore((app) => app.preferences.showContextUsage);
   const budgetTokens = useAppStore((app) => app.preferences.contextCompaction.budgetTokens);
   const model = useAppStore((app) => app.modelSettings.models.find(({ id }) => id === modelId));
   const tokens = useAppStore((app) => readingOf(app)?.tokens);
   const source = useAppStore((app) => readingOf(app)?.source);
-  const omission = useAppStore((app) => latestHistoryOmission(app.conversation.messages));
+  const omission = useAppStore((app) => latestHistoryOmission(openConversation(app).messages));
   const reading = tokens && source ? { tokens, source } : undefined;
   const measurement = measureContextUsage({ model, budgetTokens, reading });
   return { visible, model, measurement, omission };

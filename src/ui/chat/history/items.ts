@@ -1,6 +1,7 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
-import { cutText } from "@/domain/core/cut-text";
+import { cutText } from "@/domain/core/text/cut-text";
+import { oneLine } from "@/domain/core/text/one-line";
 
 export interface ConversationHistoryItem {
   /** The session's id. */
@@ -24,15 +25,11 @@ export function createConversationHistoryItems(
     return {
       id,
       current: id === conversation.activeSessionId,
-      title: oneLine(prompt?.content ?? "未命名对话", TITLE_MAX_LENGTH),
-      preview: oneLine(last?.content ?? "", PREVIEW_MAX_LENGTH),
+      title: cutText(oneLine(prompt?.content ?? "未命名对话"), TITLE_MAX_LENGTH),
+      preview: cutText(oneLine(last?.content ?? ""), PREVIEW_MAX_LENGTH),
       updatedAt,
     };
   });
-}
-
-function oneLine(text: string, maxLength: number): string {
-  return cutText(text.replace(/\s+/g, " ").trim(), maxLength);
 }
 
 /** "3/5 09:07", in local time. */

@@ -1,4 +1,6 @@
 import { isBlocked } from "@/application/busy-flags";
+import { openConversation } from "@/application/conversation/open-chat";
+import { isLibraryOpen, openLibrarySelection } from "@/application/libraries/state";
 import { failureMessage } from "@/application/outcome";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
@@ -9,13 +11,17 @@ interface WorkspaceHistoryProps {
   readonly onClose: () => void;
 }
 
-/** The history of the open work. Mounted only while open, since it subscribes to the conversation. */
+/** The history of the open library or work. It subscribes to the conversation: mount it only while open. */
 export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
   const { showSuccess, showError } = useAppToast();
-  const conversation = useAppStore((app) => app.conversation);
-  const projectId = useAppStore((app) => app.activeDocument?.projectId ?? "legacy");
+  const conversation = useAppStore(openConversation);
+  const projectId = useAppStore(
+    (app) => openLibrarySelection(app)?.libraryId ?? app.activeDocument?.projectId ?? "legacy",
+  );
   const locked = useAppStore((app) => isBlocked(app, "conversation-change"));
-  const deleteConversation = useAppStore((app) => app.deleteConversation);
+  const deleteConversation = useAppStore((app) =>
+    isLibraryOpen(app) ? app.deleteLibraryConversation : app.deleteConversation,
+  );
 
   const deleteSession = async (sessionId: string) => {
     const outcome = await deleteConversation(sessionId);

@@ -48,9 +48,12 @@ export class EndFollower {
     if (this.running || Date.now() < this.measuringUntil) this.jump();
   }
 
-  /** The keyboard or a taller composer took some of the list's height. */
+  /**
+   * The keyboard or a taller composer took some of the list's height. Or the list is shown again in
+   * a browser, where its rows had no height while another screen covered it.
+   */
   onViewportResize(): void {
-    this.jump();
+    this.jumpAndStay();
   }
 
   onTouchStart(): void {

@@ -4,7 +4,7 @@ export interface ConversationListIdentity extends ListSubject {
 }
 
 interface ListSubject {
-  /** The open work. */
+  /** The open work or library. */
   readonly scope: string | null;
   readonly sessionId: string;
   /** Counts the conversations opened from the history. */

@@ -3,7 +3,7 @@ import type {
   AgentQuestionAnswer,
   AgentQuestionItem,
   AgentQuestionSelection,
-} from "@/domain/agent/questions";
+} from "@/domain/agent/questions/questions";
 
 /** The row for an answer in the author's own words. Its id is never sent. */
 export const OWN_ANSWER = { id: "__custom__", label: "输入自己的回答", description: "" } as const;

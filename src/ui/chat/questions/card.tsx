@@ -1,6 +1,7 @@
 import { ScrollView, StyleSheet, Text, View } from "react-native";
-import type { AgentQuestion } from "@/domain/agent/questions";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { DrawPickerCard } from "@/ui/teams/draws/picker-card";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import {
@@ -27,8 +28,12 @@ interface AgentQuestionCardProps {
   readonly onStop?: (questionSetId: string) => void;
 }
 
+export function AgentQuestionCard(props: AgentQuestionCardProps) {
+  return props.model.draw ? <DrawPickerCard {...props} /> : <AgentQuestionForm {...props} />;
+}
+
 /** An agent's questions, one at a time. It shrinks to its container and scrolls the item. */
-export function AgentQuestionCard({
+function AgentQuestionForm({
   model,
   title = "需要你的选择",
   form,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
-import type { AgentQuestionItem } from "@/domain/agent/questions";
+import type { AgentQuestionItem } from "@/domain/agent/questions/questions";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";

@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
-import type { AgentQuestionOption } from "@/domain/agent/questions";
+import type { AgentQuestionOption } from "@/domain/agent/questions/questions";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";

@@ -2,11 +2,11 @@ import { useState } from "react";
 import { isQuestionBusy, isRunActive } from "@/application/busy-flags";
 import { failureMessage } from "@/application/outcome";
 import type { AppState } from "@/application/state";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import {
   pendingAgentQuestionForProject,
   pendingAgentQuestionForRun,
-} from "@/domain/agent/question-state";
-import type { AgentQuestion } from "@/domain/agent/questions";
+} from "@/domain/agent/questions/state";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { type AgentQuestionSubmission, EMPTY_QUESTION_FORM } from "./answers";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { projectBookWorkspaceTree } from "@/domain/books/tree";
-import { smallBook } from "../../../../tests/support/small-book";
+import { smallBook } from "../../../../tests/support/works/small-book";
 import { editorBookSection, sectionDocuments } from "./book-section";
 
 test.each([

@@ -89,7 +89,7 @@ export function EditorBreadcrumb({
   return (
     <>
       <BreadcrumbTrail disabled={disabled} segments={segments} />
-      {opened?.picker === "space" && <SpaceSwitcherSheet onClose={close} />}
+      {opened?.picker === "space" && <SpaceSwitcherSheet current="workspace" onClose={close} />}
       {opened?.picker === "book" && (
         <ConversationContextPickerModal
           icon="book"

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { toLongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
-import { generatedNovel } from "../../../../tests/support/novel";
+import { generatedNovel } from "../../../../tests/support/works/novel";
 import {
   type ChapterDraftPatch,
   chapterDeletion,

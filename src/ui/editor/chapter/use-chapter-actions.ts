@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { failureMessage } from "@/application/outcome";
 import type { LongChapterMutation } from "@/domain/novels/changes/chapter-mutations";
 import { useAppStore } from "@/ui/app-store";
 import { useContextSwitchBlocked } from "@/ui/editor/use-context-switch-blocked";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { useMounted } from "@/ui/kit/use-mounted";
 import {
   type ChapterDraft,
   type ChapterDraftPatch,
@@ -26,7 +27,7 @@ export function useChapterActions(projectId: string, chapterId: string) {
   const [dialog, setDialog] = useState<ChapterDialog | null>(null);
   const [work, setWork] = useState<"loading" | "pending" | null>(null);
   const isWorking = useRef(false); // a ref, as a second press may come before the re-render
-  const isMounted = useIsMounted();
+  const mounted = useMounted();
 
   const during = async <T>(what: "loading" | "pending", steps: () => Promise<T>) => {
     isWorking.current = true;
@@ -44,7 +45,7 @@ export function useChapterActions(projectId: string, chapterId: string) {
       mutateWorkspaceLongStructure(projectId, revision, mutation),
     );
     if (outcome.status === "done") showSuccess(success); // even if deleting the chapter unmounted this
-    if (!isMounted.current) return;
+    if (!mounted.current) return;
     setDialog(null);
     if (outcome.status !== "done") {
       showError(failureMessage(outcome, "章节操作失败，请重新打开弹窗重试。"));
@@ -60,7 +61,7 @@ export function useChapterActions(projectId: string, chapterId: string) {
     async open(kind: ChapterDialog["kind"]) {
       if (locked || isWorking.current) return;
       const loaded = await during("loading", () => loadWorkspaceLongStructure(projectId));
-      if (!isMounted.current) return;
+      if (!mounted.current) return;
       const draft = loaded.status === "done" && openChapterDraft(loaded.value, chapterId);
       if (draft) setDialog({ kind, draft });
       else showError(failureMessage(loaded, "无法读取章节，请重试。"));
@@ -79,15 +80,4 @@ export function useChapterActions(projectId: string, chapterId: string) {
       if (dialog) await change(chapterDeletion(dialog.draft), "章节已删除。");
     },
   };
-}
-
-function useIsMounted() {
-  const isMounted = useRef(false);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
-  return isMounted;
 }

@@ -1,8 +1,8 @@
 import { useDeferredValue, useImperativeHandle, useLayoutEffect, useRef } from "react";
-import { withReturnsBreaking } from "@/ui/editor/carriage-returns";
 import { useContent } from "@/ui/editor/edited-text";
+import { withReturnsBreaking } from "@/ui/editor/field/carriage-returns";
+import { writingTextStyle } from "@/ui/editor/field/writing-text-style";
 import type { TextRange } from "@/ui/editor/text-range";
-import { writingTextStyle } from "@/ui/editor/writing-text-style";
 import { useTheme } from "@/ui/theme/provider";
 import type { MatchLayerProps } from "./match-layer";
 

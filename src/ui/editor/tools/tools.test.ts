@@ -21,6 +21,7 @@ function editing(content: string) {
     documentKey: () => source.documentKey,
     isBusy: () => source.isBusy,
     isReadOnly: () => source.isReadOnly,
+    saveState: () => "saved",
     write: (written) => source.accepts && change({ content: written }),
     subscribe(notify) {
       listeners.add(notify);

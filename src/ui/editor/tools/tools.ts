@@ -6,7 +6,7 @@ import {
   replaceTextMatches,
   type SearchDirection,
 } from "@/ui/editor/find/text-matches";
-import { textDifference } from "@/ui/editor/text-difference";
+import { caretBehindChange } from "@/ui/editor/text-difference";
 import type { TextRange } from "@/ui/editor/text-range";
 import {
   emptyTextHistory,
@@ -235,10 +235,4 @@ function newState(text: EditedText): EditorToolsState {
     anchor: 0,
     focusRevision: 0,
   };
-}
-
-function caretBehindChange(before: string, after: string): TextRange {
-  const { start, inserted } = textDifference(before, after);
-  const caret = start + inserted.length;
-  return { start: caret, end: caret };
 }

@@ -3,7 +3,7 @@ import { isInsideCharacter, type TextRange } from "@/ui/editor/text-range";
 /** How far a view is scrolled, from 0 at the top to 1 at the end of what can be scrolled. */
 export type ViewportProgress = number;
 
-export function clampViewportProgress(value: number): ViewportProgress {
+function clampViewportProgress(value: number): ViewportProgress {
   return Number.isFinite(value) ? Math.min(Math.max(value, 0), 1) : 0;
 }
 

@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, Text, View } from "react-native";
+import { FlatList, Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -24,9 +24,22 @@ interface FormSelectListProps {
   readonly footer: { readonly label: string; readonly onPress: () => void } | null;
 }
 
+/** A longer list scrolls by itself and draws only the rows in sight: a library may have 4,096. */
+export const MOST_OPTIONS_DRAWN_AT_ONCE = 100;
+
 export function FormSelectList(list: FormSelectListProps) {
   const { colors } = useTheme();
   const styles = useStyles();
+  const renderOption = (option: FormSelectOption) => (
+    <OptionRow
+      key={option.value}
+      option={option}
+      selected={option.value === list.value}
+      large={list.large}
+      busy={list.busy}
+      onPress={() => list.onChoose(option.value)}
+    />
+  );
   return (
     <>
       <View style={styles.header}>
@@ -43,18 +56,19 @@ export function FormSelectList(list: FormSelectListProps) {
           <AppIcon name="close" size={20} color={colors.muted} />
         </Pressable>
       </View>
-      <View role="radiogroup">
-        {list.options.map((option) => (
-          <OptionRow
-            key={option.value}
-            option={option}
-            selected={option.value === list.value}
-            large={list.large}
-            busy={list.busy}
-            onPress={() => list.onChoose(option.value)}
-          />
-        ))}
-      </View>
+      {list.options.length <= MOST_OPTIONS_DRAWN_AT_ONCE ? (
+        <View role="radiogroup">{list.options.map(renderOption)}</View>
+      ) : (
+        <FlatList
+          role="radiogroup"
+          data={list.options}
+          keyExtractor={({ value }) => value}
+          renderItem={({ item }) => renderOption(item)}
+          keyboardShouldPersistTaps="handled"
+          initialNumToRender={20}
+          windowSize={5}
+        />
+      )}
       {list.footer && (
         <Pressable
           role="button"

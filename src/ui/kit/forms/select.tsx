@@ -5,7 +5,7 @@ import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { FormPopover } from "./popover";
-import { FormSelectList, type FormSelectOption } from "./select-list";
+import { FormSelectList, type FormSelectOption, MOST_OPTIONS_DRAWN_AT_ONCE } from "./select-list";
 
 export interface FormSelectProps {
   /** Displayed as is when no option matches, so it can be a prompt such as "请选择模型". */
@@ -79,7 +79,13 @@ export function FormSelect({
         />
       </Pressable>
       {expanded && (
-        <FormPopover anchorRef={fieldRef} label={title} closeLabel={`关闭${title}`} onClose={close}>
+        <FormPopover
+          anchorRef={fieldRef}
+          label={title}
+          closeLabel={`关闭${title}`}
+          scrollable={options.length <= MOST_OPTIONS_DRAWN_AT_ONCE}
+          onClose={close}
+        >
           <FormSelectList
             title={title}
             value={value}

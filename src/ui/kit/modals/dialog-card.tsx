@@ -8,12 +8,15 @@ interface DialogCardProps {
   readonly title: string;
   /** The title, unless given. */
   readonly accessibilityLabel?: string | undefined;
+  /** Stands beside the title; usually a close button. */
+  readonly titleAction?: ReactNode;
   /** The body; it scrolls between the title and the actions. */
   readonly children: ReactNode;
   readonly actions: ReactNode;
   /** The accessibility label of the backdrop. */
   readonly closeLabel: string;
   readonly maxWidth?: number | undefined;
+  readonly animation?: "fade" | "none";
   readonly onClose: () => void;
 }
 
@@ -21,19 +24,29 @@ interface DialogCardProps {
 export function DialogCard({
   title,
   accessibilityLabel = title,
+  titleAction,
   children,
   actions,
   closeLabel,
   maxWidth = 360,
+  animation = "fade",
   onClose,
 }: DialogCardProps) {
   const styles = useDialogStyles();
   return (
-    <ModalLayer label={accessibilityLabel} closeLabel={closeLabel} onClose={onClose}>
+    <ModalLayer
+      label={accessibilityLabel}
+      closeLabel={closeLabel}
+      animation={animation}
+      onClose={onClose}
+    >
       <View style={[styles.dialog, { maxWidth }]}>
-        <Text role="heading" style={styles.title}>
-          {title}
-        </Text>
+        <View style={styles.titleRow}>
+          <Text role="heading" style={[styles.title, styles.titleText]}>
+            {title}
+          </Text>
+          {titleAction}
+        </View>
         <ScrollView
           keyboardShouldPersistTaps="handled"
           style={styles.scroll}
@@ -61,6 +74,8 @@ export const useDialogStyles = themedStyles((colors) =>
       backgroundColor: colors.surface,
     },
     title: { ...typography.title, color: colors.ink },
+    titleRow: { flexDirection: "row", alignItems: "center", gap: spacing.sm },
+    titleText: { flex: 1 },
     scroll: { flexGrow: 0 },
     content: { gap: spacing.md },
     description: { ...typography.caption, lineHeight: 19, color: colors.muted },

@@ -6,7 +6,8 @@ export interface ModalWindowProps {
   readonly children: ReactNode;
   /** What a screen reader in a browser says when the window opens; the phone's reads the content. */
   readonly label?: string | undefined;
-  readonly animation?: "fade" | "none";
+  /** "slide" for a full page; a browser fades it in. */
+  readonly animation?: "fade" | "slide" | "none";
   /** False until the content is positioned; the initial focus waits for it. */
   readonly ready?: boolean;
   /** Called for the back button and Escape; the owner unmounts the window. */

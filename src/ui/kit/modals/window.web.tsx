@@ -26,7 +26,7 @@ export function ModalWindow({
   const ref = useRef<HTMLDialogElement>(null);
   const [open, setOpen] = useState(false);
   const requestClose = useEffectEvent(onClose);
-  const fades = animation === "fade";
+  const fades = animation !== "none";
 
   useLayoutEffect(() => {
     const dialog = ref.current;

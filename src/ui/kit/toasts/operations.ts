@@ -17,7 +17,7 @@ export interface ToastOperations {
 
 type ToastTimer = ReturnType<typeof setTimeout> | null;
 
-export const APP_TOAST_DURATION_MS = 2000;
+const APP_TOAST_DURATION_MS = 2000;
 
 /** Shows one toast at a time: a new one replaces the last and has its full time. */
 export function createToasts(setToast: (toast: AppToast | null) => void) {
@@ -45,11 +45,11 @@ export function createToasts(setToast: (toast: AppToast | null) => void) {
   return { operations, cancel: () => cancelAppToastTimer(timer) };
 }
 
-export function restartAppToastTimer(timer: ToastTimer, dismiss: () => void): ToastTimer {
+function restartAppToastTimer(timer: ToastTimer, dismiss: () => void): ToastTimer {
   cancelAppToastTimer(timer);
   return setTimeout(dismiss, APP_TOAST_DURATION_MS);
 }
 
-export function cancelAppToastTimer(timer: ToastTimer): void {
+function cancelAppToastTimer(timer: ToastTimer): void {
   if (timer !== null) clearTimeout(timer);
 }

@@ -43,6 +43,9 @@ export const REVIEW_LABELS = {
   discarded: "已撤销",
 } as const;
 
+/** The `statusLabel` of a change whose library was deleted, so that its outcome is unknown. */
+export const LIBRARY_GONE_LABEL = "资料库已不可用";
+
 const PENDING_ELSEWHERE = "上待审核";
 
 export function pendingElsewhereLabel(device: string): string {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { createAgentProposalCardModel } from "@/ui/messages/proposals/card-model";
 import { workspaceFileChange } from "@/ui/messages/proposals/file-change";
-import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/proposals";
+import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/works/proposals";
 import { type ConversationApproval, pendingElsewhereLabel, REVIEW_LABELS } from "./approval";
 import { conversationFileChanges } from "./file-changes";
 
@@ -27,6 +27,7 @@ test.each([
   ["已保存 0 项 · 其余已处理", "muted", [local("applied", { discardedAt: STAGED_AT })]],
   ["在书房上待审核", "muted", [local("applied"), labelled(pendingElsewhereLabel("书房"))]],
   ["1 项待审阅", "info", [labelled("内容已变化")]],
+  ["资料库已不可用", "muted", [labelled("资料库已不可用")]],
   ["详情待加载", "muted", [local("applied"), labelled()]],
 ])("%s, %s", (status, tone, approvals) => {
   expect(conversationFileChanges(approvals)).toMatchObject({ status, tone });

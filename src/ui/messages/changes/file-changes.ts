@@ -1,9 +1,10 @@
-import { agentLineDiff } from "@/domain/core/line-diff";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
+import { agentLineDiff } from "@/domain/core/text/line-diff";
 import {
   type ChangeTone,
   type ConversationApproval,
   isPendingElsewhere,
+  LIBRARY_GONE_LABEL,
   REVIEW_LABELS,
   type TextChange,
 } from "./approval";
@@ -67,6 +68,9 @@ function reviewState(
   const elsewhere = labels.find(isPendingElsewhere);
   if (elsewhere) return { tone: "muted", status: elsewhere };
   if (labels.includes("")) return { tone: "muted", status: "详情待加载" };
+  if (labels.length > 0 && labels.every((label) => label === LIBRARY_GONE_LABEL)) {
+    return { tone: "muted", status: LIBRARY_GONE_LABEL };
+  }
   const saved = labels.filter((label) => label === REVIEW_LABELS.applied).length;
   if (saved === labels.length) return { tone: "success", status: "全部已保存" };
   return { tone: "muted", status: `已保存 ${saved} 项 · 其余已处理` };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { reply } from "../../../../tests/support/process-events";
+import { reply } from "../../../../tests/support/agent/process-events";
 import { messageMenuPosition } from "./menu-position";
 import { canResend, type EditingContext, type EditState, isEditCurrent } from "./rules";
 

@@ -1,7 +1,7 @@
 import { isRewritePending } from "@/application/busy-flags";
+import { isOpenChat, openConversation } from "@/application/conversation/open-chat";
 import type { RewriteRequest } from "@/application/runs/rewrite-checks";
 import type { AppState } from "@/application/state";
-import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { MESSAGE_EDIT_MAX_LENGTH } from "@/domain/conversation/message-edit";
 
@@ -46,11 +46,11 @@ export function canResend(content: string, hasAttachments: boolean): boolean {
 
 /** A rewrite gives the prompt a new id, so it has taken effect once the old id is gone. */
 export function hasRewriteStarted(state: AppState, request: RewriteRequest): boolean {
-  const { phase, activeDocument, conversation } = state;
+  const conversation = openConversation(state);
   return (
-    phase === "ready" &&
+    state.phase === "ready" &&
     !isRewritePending(state) &&
-    sameWorkspaceDocument(activeDocument, request.target.selection) &&
+    isOpenChat(state, request.target) &&
     conversation.activeSessionId === request.sessionId &&
     !conversation.messages.some(({ id }) => id === request.messageId)
   );

@@ -5,7 +5,7 @@ import type { RewriteRequest } from "@/application/runs/rewrite-checks";
 import type { AgentRunSettings } from "@/domain/agent/run-request";
 import { currentState } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { useMounted } from "@/ui/messages/use-mounted";
+import { useMounted } from "@/ui/kit/use-mounted";
 import { hasRewriteStarted } from "./rules";
 
 const NOT_SENT = "消息未发送，请稍后重试。";
@@ -35,7 +35,8 @@ export function useRewrite(view: string | null) {
       onStarted();
     });
     stopWatching.current = unsubscribe;
-    const outcome = await currentState().rewritePrompt(request, settings);
+    const action = request.target.kind === "library" ? "rewriteLibraryPrompt" : "rewritePrompt";
+    const outcome = await currentState()[action](request, settings);
     unsubscribe();
     inFlight.current = false;
     if (outcome.status === "done") return true;

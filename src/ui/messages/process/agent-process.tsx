@@ -5,6 +5,7 @@ import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { TouchMargin } from "@/ui/kit/controls/touch-margin";
 import { ConversationDisclosureScope, useConversationDisclosure } from "@/ui/kit/disclosure";
 import type { ConversationApproval } from "@/ui/messages/changes/approval";
+import { SubagentRunCard } from "@/ui/teams/runs/card";
 import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -12,7 +13,6 @@ import { agentProcessSource, type ProcessEvent } from "./events";
 import { hasProcessingDisclosure } from "./items";
 import { AgentProcessItem } from "./rows/item";
 import { PRESSED, TOUCH_MARGIN, toggleLabel } from "./rows/summary";
-import { ToolProcessRow } from "./rows/tool";
 import { isSameItem } from "./same-item";
 import { processingLabel } from "./status-line";
 import { conversationTimeline, type TimelineItem } from "./timeline";
@@ -91,14 +91,19 @@ function AgentProcessDetails({ message, events, approvals }: ProcessProps) {
   return (
     <View style={styles.timeline}>
       {items.map((item) => (
-        <TimelineRow key={item.id} item={item} />
+        <TimelineRow key={item.id} item={item} status={message.status} />
       ))}
     </View>
   );
 }
 
+interface TimelineRowProps {
+  readonly item: TimelineItem;
+  readonly status: ChatMessage["status"];
+}
+
 const TimelineRow = memo(
-  function TimelineRow({ item }: { readonly item: TimelineItem }) {
+  function TimelineRow({ item, status }: TimelineRowProps) {
     if (item.type === "approval") {
       return (
         <ConversationDisclosureScope absolute id={item.id}>
@@ -106,12 +111,11 @@ const TimelineRow = memo(
         </ConversationDisclosureScope>
       );
     }
-    // Subagents have no cards yet: a delegation shows as its tool call.
-    if (item.type === "subagent") return item.run.tool && <ToolProcessRow tool={item.run.tool} />;
+    if (item.type === "subagent") return <SubagentRunCard run={item.run} parentStatus={status} />;
     // Only the last item of a streaming reply can be running, so nothing else shimmers.
     return <AgentProcessItem item={item} streaming={false} animate />;
   },
-  (one, other) => isSameItem(one.item, other.item),
+  (one, other) => one.status === other.status && isSameItem(one.item, other.item),
 );
 
 const useStyles = themedStyles((colors) =>

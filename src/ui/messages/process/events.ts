@@ -1,5 +1,5 @@
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import type { AgentProcessEvent } from "@/domain/conversation/process-record";
+import type { AgentProcessEvent } from "@/domain/conversation/replies/process-record";
 
 /** An event of a run, as its message stores it or as the live run reported it. */
 export type ProcessEvent = AgentProcessEvent | WritingAgentEvent;

@@ -1,8 +1,8 @@
-import { SPAWN_SUBAGENT_TOOL_NAME } from "@/domain/agent/tool-names";
+import { SPAWN_SUBAGENT_TOOL_NAME } from "@/domain/agent/tools/names";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { visibleContextCompaction } from "@/domain/conversation/compaction-notices";
-import type { ChatContextCompaction } from "@/domain/conversation/context-compaction";
-import type { ProcessingStep } from "@/domain/conversation/process-record";
+import type { ChatContextCompaction } from "@/domain/conversation/compaction/context-compaction";
+import { visibleContextCompaction } from "@/domain/conversation/compaction/notices";
+import type { ProcessingStep } from "@/domain/conversation/replies/process-record";
 import { isSubagentEvent, isToolEvent, type ProcessEvent } from "./events";
 import { type ProcessTool, processTools, runningTool } from "./tools";
 
@@ -82,7 +82,7 @@ function processingItemsFromEvents(
 }
 
 /** Whether more happened than the text that the reply's body shows. */
-export function hasProcessing(
+function hasProcessing(
   { status, processingSteps: steps = [] }: ChatMessage,
   events: readonly ProcessEvent[] = [],
 ): boolean {

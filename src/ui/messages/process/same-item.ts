@@ -30,6 +30,8 @@ export function isSameItem(one: Item, other: Item): boolean {
       return (
         other.type === one.type &&
         one.run.tool === other.run.tool &&
+        one.run.plan === other.run.plan &&
+        isSameList(one.run.draws ?? [], other.run.draws ?? [], Object.is) &&
         isSameList(one.run.events, other.run.events, Object.is)
       );
     default:
@@ -37,7 +39,11 @@ export function isSameItem(one: Item, other: Item): boolean {
   }
 }
 
-function isSameList<T>(ones: readonly T[], others: readonly T[], isSame: (a: T, b: T) => boolean) {
+export function isSameList<T>(
+  ones: readonly T[],
+  others: readonly T[],
+  isSame: (a: T, b: T) => boolean,
+) {
   if (ones.length !== others.length) return false;
   return ones.every((one, at) => {
     const other = others[at];

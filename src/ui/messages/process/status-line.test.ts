@@ -8,7 +8,7 @@ import {
   second,
   textStep,
   thinking,
-} from "../../../../tests/support/process-events";
+} from "../../../../tests/support/agent/process-events";
 import type { ProcessEvent } from "./events";
 import { processingLabel } from "./status-line";
 

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { isToolEvent, type ProcessEvent } from "./events";
 
-export const MODEL_QUEUE_LABEL_DELAY_MS = 10_000;
+const MODEL_QUEUE_LABEL_DELAY_MS = 10_000;
 
 /** The line above a reply's process; `now` is in milliseconds since the epoch. */
 export function processingLabel(

@@ -11,7 +11,7 @@ import {
   toolEnd,
   toolStart,
   toolStep,
-} from "../../../../tests/support/process-events";
+} from "../../../../tests/support/agent/process-events";
 import { agentProcessSource, type ProcessEvent } from "./events";
 import { hasProcessingDisclosure, processingItems, visibleResponse } from "./items";
 import { isSameItem } from "./same-item";

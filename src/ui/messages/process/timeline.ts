@@ -1,4 +1,4 @@
-import { SPAWN_SUBAGENT_TOOL_NAME } from "@/domain/agent/tool-names";
+import { SPAWN_SUBAGENT_TOOL_NAME } from "@/domain/agent/tools/names";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { type ConversationApproval, orderedApprovals } from "@/ui/messages/changes/approval";
 import { isToolEvent, type ProcessEvent } from "./events";
@@ -35,11 +35,11 @@ export function conversationTimeline(
 }
 
 /** The process items, with each delegation to subagents as one node. */
-export function subagentTimelineNodes(
+function subagentTimelineNodes(
   message: ChatMessage,
   events: readonly ProcessEvent[],
 ): (ProcessItem | SubagentItem)[] {
-  const runs = new Map(groupSubagentEvents(events).map((run) => [run.parentToolCallId, run]));
+  const runs = groupSubagentEvents(events);
   const shown = new Set<string>();
   const items = withSpawnCalls(processingItems(message, events), events);
   const nodes = items.flatMap((item): ProcessItem | SubagentItem | [] => {
@@ -69,7 +69,7 @@ function withSpawnCalls(items: readonly ProcessItem[], events: readonly ProcessE
   return all;
 }
 
-function stoppedIfRunning(item: ToolItem): ToolItem {
+export function stoppedIfRunning(item: ToolItem): ToolItem {
   if (item.tool.status !== "running") return item;
   return { ...item, tool: { ...item.tool, status: "cancelled", label: "工具已停止" } };
 }

@@ -1,4 +1,4 @@
-import { isWebToolName } from "@/domain/agent/tool-names";
+import { isWebToolName } from "@/domain/agent/tools/names";
 import type { ToolStatus } from "./tool-status";
 import { webToolLabel } from "./web-tools";
 

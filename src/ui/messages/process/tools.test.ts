@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { toolEnd, toolStart } from "../../../../tests/support/process-events";
+import { toolEnd, toolStart } from "../../../../tests/support/agent/process-events";
 import { processToolLabel, toolActivityLabel } from "./tool-labels";
 import { processTools } from "./tools";
 import { webToolDetail, webToolSources } from "./web-tools";

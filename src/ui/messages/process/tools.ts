@@ -1,7 +1,8 @@
-import { isWebToolName } from "@/domain/agent/tool-names";
+import { isWebToolName } from "@/domain/agent/tools/names";
+import type { SubagentActivity } from "@/domain/conversation/replies/subagent-events";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
-import type { EventOf, ProcessEvent } from "./events";
-import { toolDetailLine } from "./one-line";
+import type { ProcessEvent } from "./events";
+import { toolDetailLine } from "./tool-detail-line";
 import { processToolLabel, type ToolKind, toolKind } from "./tool-labels";
 import type { ToolStatus } from "./tool-status";
 import { webToolDetail } from "./web-tools";
@@ -20,8 +21,12 @@ export interface ProcessTool {
   readonly resultSummary: string;
 }
 
+/** A child run reports its calls as activities, in the shape of a reply's events. */
+type Step = ProcessEvent | SubagentActivity;
+type StepOf<Type> = Extract<Step, { readonly type: Type }>;
+
 /** The calls in the order of their first events. An unchanged call keeps its record's identity. */
-export function processTools(events: readonly ProcessEvent[]): readonly ProcessTool[] {
+export function processTools(events: readonly Step[]): readonly ProcessTool[] {
   const tools: ProcessTool[] = [];
   const positions = new Map<string, number>();
   for (const event of events) {
@@ -52,13 +57,13 @@ export function runningTool(id: string, toolName: string, inputSummary = ""): Pr
 
 // Memoized by the events' identity: a streaming reply asks twenty times a second, and would
 // otherwise scan up to 7,000 characters of every earlier call and render its row again.
-const startedTool = memoizeWeakly((start: EventOf<"tool-start">) =>
+const startedTool = memoizeWeakly((start: StepOf<"tool-start">) =>
   runningTool(start.toolCallId, start.toolName, start.inputSummary),
 );
 
 const endedTool = memoizeWeakly((tool: ProcessTool) =>
   memoizeWeakly(
-    ({ toolName, status, resultSummary }: EventOf<"tool-end">): ProcessTool => ({
+    ({ toolName, status, resultSummary }: StepOf<"tool-end">): ProcessTool => ({
       ...tool,
       status,
       resultSummary,

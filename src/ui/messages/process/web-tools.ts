@@ -1,4 +1,4 @@
-import { WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tool-names";
+import { WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tools/names";
 import { isRecord } from "@/domain/core/is-record";
 import { clipText } from "@/domain/web-search/result-texts";
 import {
@@ -69,7 +69,7 @@ export function webToolSources(
 }
 
 /** One string field of a tool's arguments, whose JSON text may have been cut short. */
-export function toolInputField(inputSummary: string, field: "query" | "url"): string | undefined {
+function toolInputField(inputSummary: string, field: "query" | "url"): string | undefined {
   const input = parseJson(inputSummary);
   const parsed = isRecord(input) ? input[field] : undefined;
   const value = typeof parsed === "string" ? parsed : stringFieldInText(inputSummary, field);

@@ -3,9 +3,14 @@ import { writingAgentTargetSchema } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { type LongObjectKind, longObjects } from "@/domain/novels/index-records/objects";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/proposals";
-import { smallNovel } from "../../../../tests/support/small-novel";
-import { deleting, longCreate, longMetaEdit, novelRun } from "../../../../tests/support/staging";
+import {
+  deleting,
+  longCreate,
+  longMetaEdit,
+  novelRun,
+} from "../../../../tests/support/storage/staging";
+import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/works/proposals";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { createAgentProposalCardModel } from "./card-model";
 import { cardFooterMessage, cardStatusLabel } from "./card-status";
 import { remoteProposalCardModel } from "./remote-model";

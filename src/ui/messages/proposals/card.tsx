@@ -55,17 +55,25 @@ export function AgentProposalCard({
   busy = false,
   embedded = false,
 }: AgentProposalCardProps) {
-  const styles = useStyles();
+  const styles = useProposalCardStyles();
   const statusLabel = cardStatusLabel(model, busy);
   const footerMessage = cardFooterMessage(model);
-  const hasFailed = agentProposalStatusPresentation(model.status).tone === "danger";
+  const { tone, liveMode } = agentProposalStatusPresentation(model.status);
+  const hasFailed = tone === "danger";
   return (
     <View
       role="group"
       aria-label={`写作修改提案，${model.objectLabel}，${statusLabel}`}
       style={embedded ? styles.embedded : [styles.card, hasFailed && styles.failedCard]}
     >
-      {!embedded && <Header model={model} statusLabel={statusLabel} />}
+      {!embedded && (
+        <ProposalCardHeader
+          title={model.objectLabel}
+          statusLabel={statusLabel}
+          tone={tone}
+          liveMode={liveMode}
+        />
+      )}
       <View style={styles.section}>
         <Text style={styles.summary}>{model.summary}</Text>
         {actions && <SummaryButtons model={model} actions={actions} busy={busy} />}
@@ -91,20 +99,21 @@ export function AgentProposalCard({
 }
 
 interface HeaderProps {
-  readonly model: AgentProposalCardModel;
+  readonly title: string;
+  readonly tone: keyof typeof CHIP_COLORS;
+  readonly liveMode: "polite" | "assertive" | "off";
   readonly statusLabel: string;
 }
 
-function Header({ model, statusLabel }: HeaderProps) {
+export function ProposalCardHeader({ title, statusLabel, tone, liveMode }: HeaderProps) {
   const { colors } = useTheme();
-  const styles = useStyles();
-  const { tone, liveMode } = agentProposalStatusPresentation(model.status);
+  const styles = useProposalCardStyles();
   const [color, background] = CHIP_COLORS[tone];
   return (
     <View style={styles.header}>
       <AppIcon name="edit" size={15} color={colors.muted} />
       <Text role="heading" numberOfLines={2} style={styles.title}>
-        {model.objectLabel}
+        {title}
       </Text>
       <View
         accessible
@@ -120,7 +129,7 @@ function Header({ model, statusLabel }: HeaderProps) {
 }
 
 function SummaryButtons({ model, actions: { onOpenTarget, onDiscard }, busy }: ButtonsProps) {
-  const styles = useStyles();
+  const styles = useProposalCardStyles();
   return (
     <View style={styles.buttons}>
       {onOpenTarget && (
@@ -150,7 +159,7 @@ function SummaryButtons({ model, actions: { onOpenTarget, onDiscard }, busy }: B
 }
 
 function DecisionButtons({ model, actions, busy }: ButtonsProps) {
-  const styles = useStyles();
+  const styles = useProposalCardStyles();
   const { status } = model;
   if (status === "conflict" || status === "error") {
     return (
@@ -190,7 +199,7 @@ function deciding(
   return () => decide({ proposalId, proposalRevision });
 }
 
-const useStyles = themedStyles((colors) =>
+export const useProposalCardStyles = themedStyles((colors) =>
   StyleSheet.create({
     card: {
       overflow: "hidden",

@@ -1,5 +1,5 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import type { AgentProposal } from "@/domain/proposals/proposal";

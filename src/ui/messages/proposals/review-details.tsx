@@ -1,5 +1,5 @@
 import { StyleSheet, Text, View } from "react-native";
-import { textStart } from "@/domain/core/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import type { AgentProposalCardModel } from "./card-model";

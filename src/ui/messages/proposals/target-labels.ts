@@ -1,5 +1,5 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
-import { byId } from "@/domain/core/by-id";
+import { byId } from "@/domain/core/lists/by-id";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { LONG_FORESHADOWING_BEAT_TYPE_LABELS } from "@/domain/novels/foreshadowing";
 import { longObjects } from "@/domain/novels/index-records/objects";

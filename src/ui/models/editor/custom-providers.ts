@@ -11,7 +11,7 @@ export type CustomProviderName =
 
 export const CUSTOM_PROVIDER_NAME_MAX = 120;
 /** The built-in choice for any other compatible service; always listed last. */
-export const OTHER_COMPAT_PROVIDER = "custom";
+const OTHER_COMPAT_PROVIDER = "custom";
 
 export function builtinProviderSets(options: readonly ProviderOption[]) {
   return {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { modelConfig } from "../../../../tests/support/models";
+import { modelConfig } from "../../../../tests/support/models/configs";
 import { createModelDraft, type ModelDraft } from "./draft";
 import { validateModelDraft } from "./validation";
 

@@ -6,7 +6,7 @@ import type { CustomModelConfig } from "@/domain/models/settings";
 /** The select's value for "no summary model of its own"; it is never stored. */
 export const FOLLOW_CONVERSATION_MODEL = "";
 
-export const CONTEXT_BUDGET_PRESETS = [
+const CONTEXT_BUDGET_PRESETS = [
   { value: 64_000, label: "6.4 万 tokens（省钱，适合短会话）" },
   { value: 128_000, label: "12.8 万 tokens" },
   { value: 160_000, label: "16 万 tokens（推荐）" },

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 import { isRunActive } from "@/application/busy-flags";
-import type { ContextCompactionSettings } from "@/domain/conversation/context-compaction";
+import type { ContextCompactionSettings } from "@/domain/conversation/compaction/context-compaction";
 import { selectAvailableModelId } from "@/domain/models/available-model";
 import { useAppStore } from "@/ui/app-store";
 import { FormSelect } from "@/ui/kit/forms/select";

@@ -13,7 +13,7 @@ interface BookCreationDefaultsScreenProps {
   readonly workspaceType: keyof typeof TITLES;
 }
 
-export function BookCreationDefaultsScreen({ workspaceType }: BookCreationDefaultsScreenProps) {
+function BookCreationDefaultsScreen({ workspaceType }: BookCreationDefaultsScreenProps) {
   const stored = useAppStore((app) => app.preferences.workspaceCreationDefaults[workspaceType]);
   const saveWorkspaceCreationDefaults = useAppStore((app) => app.saveWorkspaceCreationDefaults);
   const { draft, setDraft, ...template } = useTemplateDraft({

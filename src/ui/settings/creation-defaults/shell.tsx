@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from "react";
 import { FlatList, StyleSheet, Text, View } from "react-native";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
+import { FORM_SCROLL_PROPS } from "@/ui/kit/keyboard/form-scroll-props";
 import { settingsPage } from "@/ui/settings/page";
 import { SettingsScreen, useGoBack } from "@/ui/settings/screen";
 import { useCreationDefaultsStyles } from "./styles";
@@ -92,8 +93,7 @@ function ScrollableEditor({ children }: { readonly children: ReactNode }) {
       data={[]}
       renderItem={null}
       ListHeaderComponent={<View style={settingsPage.content}>{children}</View>}
-      keyboardShouldPersistTaps="handled"
-      keyboardDismissMode="on-drag"
+      {...FORM_SCROLL_PROPS}
     />
   );
 }

@@ -2,7 +2,7 @@ import { StyleSheet } from "react-native";
 import { control, radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
-export function creationDefaultsStyles(colors: ThemeColors) {
+function creationDefaultsStyles(colors: ThemeColors) {
   return StyleSheet.create({
     note: { ...typography.caption, fontWeight: "400", lineHeight: 19, color: colors.muted },
     saving: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: spacing.sm },

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { type Schema, safeParse } from "@/domain/core/schema";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
+import { useMounted } from "@/ui/kit/use-mounted";
 import { isSameTemplate } from "./template-entries";
 
 interface TemplateSource<Template> {
@@ -35,11 +36,11 @@ export function useTemplateDraft<Template>({
   const [saved, setSaved] = useState(stored);
   const [pending, setPending] = useState(false);
   const inFlight = useRef(false); // a second press may come before the re-render
-  const isMounted = useIsMounted();
+  const mounted = useMounted();
 
   const saveChecked = async (template: Template): Promise<boolean> => {
     const stored = await store(template).catch(() => null);
-    if (!isMounted()) return stored !== null;
+    if (!mounted.current) return stored !== null;
     if (stored === null) {
       showError("默认结构未能保存，请重试。");
       return false;
@@ -75,15 +76,4 @@ export function useTemplateDraft<Template>({
       showInfo("已恢复内置默认值，保存后生效。");
     },
   };
-}
-
-function useIsMounted(): () => boolean {
-  const mounted = useRef(false);
-  useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-    };
-  }, []);
-  return () => mounted.current;
 }

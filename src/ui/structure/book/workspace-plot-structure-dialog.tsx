@@ -48,7 +48,7 @@ interface WorkspaceStructureContentProps {
 }
 
 /** Only the selected tab's panel is mounted; each panel loads its data on mount. */
-export function WorkspaceStructureContent({ target, onClose }: WorkspaceStructureContentProps) {
+function WorkspaceStructureContent({ target, onClose }: WorkspaceStructureContentProps) {
   const busy = useAppStore(isChangeInProgress);
   const [tab, setTab] = useState<keyof typeof PANELS>("character");
   const Panel = PANELS[tab];

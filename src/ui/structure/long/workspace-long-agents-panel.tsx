@@ -102,11 +102,7 @@ export function WorkspaceLongAgentsPanel({
 }
 
 /** Only while the editor shows exactly what is stored: an upgrade replaces all of it. */
-export function canOfferLongWritingContextUpgrade(
-  stored: string,
-  draft: string,
-  title: string,
-): boolean {
+function canOfferLongWritingContextUpgrade(stored: string, draft: string, title: string): boolean {
   return draft === stored && previewLongWritingContextUpgrade(stored, title).eligible;
 }
 

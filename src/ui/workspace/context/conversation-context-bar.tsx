@@ -39,7 +39,7 @@ export function ConversationContextBar({
   );
 }
 
-export function ContextTrigger({
+function ContextTrigger({
   icon,
   label,
   selectionName,

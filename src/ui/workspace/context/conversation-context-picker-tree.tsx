@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { withToggledKey } from "@/ui/workspace/tree/expansion";
 import { PickerRows } from "./picker-rows";
 import {
   conversationStageExpansionIds,
@@ -42,11 +43,7 @@ export function ConversationContextPickerTree({
   const isSelected = ({ node }: StageRow) => node.documentId === selectedId;
   const listRef = useRef<View>(null);
   useRowKeys(listRef, STAGE_ROW_ID_PREFIX);
-  const toggle = (nodeId: string) => {
-    const toggled = new Set(expandedIds);
-    if (!toggled.delete(nodeId)) toggled.add(nodeId);
-    setExpandedIds(toggled);
-  };
+  const toggle = (nodeId: string) => setExpandedIds(withToggledKey(expandedIds, nodeId));
 
   const words = WORDS[variant];
   if (nodes.length === 0) return <EmptyStageTree itemLabel={words.item} />;

@@ -1,9 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
-import { generatedNovel } from "../../../../tests/support/novel";
-import { smallBook } from "../../../../tests/support/small-book";
-import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
+import { generatedNovel } from "../../../../tests/support/works/novel";
+import { smallBook } from "../../../../tests/support/works/small-book";
+import { smallNovelManifest } from "../../../../tests/support/works/small-novel-manifest";
 import {
   conversationStageExpansionIds,
   openStageRows,

@@ -67,7 +67,7 @@ export function conversationStageExpansionIds(
 }
 
 /** The nodes above a document, outermost first; null when it is not in the tree. */
-export function findDocumentAncestors(
+function findDocumentAncestors(
   nodes: readonly StageNode[],
   documentId: string,
 ): readonly string[] | null {

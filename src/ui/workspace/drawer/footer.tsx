@@ -1,43 +1,43 @@
+import { useRouter } from "expo-router";
 import { useEffect, useRef, useState } from "react";
 import { Pressable, StyleSheet, Text, View } from "react-native";
+import { isNewVersionPublished } from "@/application/official/state";
+import type { MarketplaceSession } from "@/domain/community/account";
+import { currentState, useAppStore } from "@/ui/app-store";
 import { FormPopover } from "@/ui/kit/forms/popover";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { authorCard } from "./author-card";
 import { DrawerIconButton } from "./icon-button";
 import { moveFocus } from "./move-focus";
-import { ProfileDialog, type ProfileDialogKind } from "./profile-dialog";
+import { ProfileDialog, type ProfileDialogKind, profileDialogTitles } from "./profile/dialog";
 import { DrawerRow } from "./row";
 
 interface WorkspaceDrawerFooterProps {
   readonly onOpenSettings: () => void;
 }
 
-/** The settings button, and the publisher's menu when one is configured. */
+/** The author's name with its menu, and the settings button. It is mounted when the drawer opens. */
 export function WorkspaceDrawerFooter({ onOpenSettings }: WorkspaceDrawerFooterProps) {
   const styles = useStyles();
-  const { wechatId, appreciationCode } = authorCard();
-  const hasCard = wechatId !== "" || appreciationCode !== "";
+  useEffect(() => {
+    const app = currentState();
+    void app.marketplaceActions.restore({ quiet: true });
+    void app.refreshAppAlerts();
+  }, []);
   return (
     <View style={styles.footer}>
-      {hasCard ? (
-        <>
-          <AuthorMenu onOpenSettings={onOpenSettings} />
-          <DrawerIconButton icon="settings" label="打开设置" onPress={onOpenSettings} />
-        </>
-      ) : (
-        <View style={styles.fill}>
-          <DrawerRow icon="settings" label="设置" onPress={onOpenSettings} />
-        </View>
-      )}
+      <AuthorMenu onOpenSettings={onOpenSettings} />
+      <DrawerIconButton icon="settings" label="打开设置" onPress={onOpenSettings} />
     </View>
   );
 }
 
-const AUTHOR_NAME = "作者";
-
 function AuthorMenu({ onOpenSettings }: WorkspaceDrawerFooterProps) {
   const styles = useStyles();
+  const router = useRouter();
+  const name = useAppStore((app) => authorName(app.marketplaceSession));
+  const hasNewVersion = useAppStore(isNewVersionPublished);
   const anchorRef = useRef<View>(null);
   const [expanded, setExpanded] = useState(false);
   const [dialog, setDialog] = useState<ProfileDialogKind | null>(null);
@@ -53,21 +53,30 @@ function AuthorMenu({ onOpenSettings }: WorkspaceDrawerFooterProps) {
     setExpanded(false);
     action();
   };
+  const dialogRow = (kind: ProfileDialogKind) => ({
+    label: profileDialogTitles[kind],
+    onPress: choose(() => setDialog(kind)),
+  });
   return (
     <>
       <Pressable
         ref={anchorRef}
         role="button"
-        aria-label={`${AUTHOR_NAME}，打开作者菜单`}
+        aria-label={`${name}，打开作者菜单`}
         aria-expanded={expanded}
         onPress={() => setExpanded(!expanded)}
         style={({ pressed }) => [styles.identity, (pressed || expanded) && styles.highlighted]}
       >
         <View style={styles.avatar}>
-          <Text style={styles.initial}>{AUTHOR_NAME.slice(0, 1)}</Text>
+          <Text style={styles.initial}>{[...name][0]}</Text>
+          {hasNewVersion && (
+            <View style={styles.corner}>
+              <NewVersionDot />
+            </View>
+          )}
         </View>
         <Text numberOfLines={1} style={styles.name}>
-          {AUTHOR_NAME}
+          {name}
         </Text>
       </Pressable>
       {expanded && (
@@ -79,25 +88,32 @@ function AuthorMenu({ onOpenSettings }: WorkspaceDrawerFooterProps) {
           onClose={() => setExpanded(false)}
         >
           <DrawerRow icon="settings" label="设置" onPress={choose(onOpenSettings)} />
-          {wechatId !== "" && (
-            <DrawerRow
-              icon="message"
-              label="联系作者"
-              onPress={choose(() => setDialog("contact"))}
-            />
-          )}
-          {appreciationCode !== "" && (
-            <DrawerRow
-              icon="sparkles"
-              label="赞赏作者"
-              onPress={choose(() => setDialog("support"))}
-            />
-          )}
+          <DrawerRow icon="bell" {...dialogRow("announcement")} />
+          <DrawerRow
+            icon="download"
+            badge={hasNewVersion && <NewVersionDot />}
+            {...dialogRow("update")}
+          />
+          <DrawerRow
+            icon="message"
+            label="反馈"
+            onPress={choose(() => router.navigate("/settings/feedback"))}
+          />
+          {wechatId !== "" && <DrawerRow icon="message" {...dialogRow("contact")} />}
+          {appreciationCode !== "" && <DrawerRow icon="sparkles" {...dialogRow("support")} />}
         </FormPopover>
       )}
       {dialog && <ProfileDialog kind={dialog} onClose={() => setDialog(null)} />}
     </>
   );
+}
+
+function authorName(session: MarketplaceSession | null): string {
+  return (session?.authenticated && session.user?.displayName.trim()) || "作者";
+}
+
+function NewVersionDot() {
+  return <View role="img" aria-label="有新的 App 发布版本" style={useStyles().dot} />;
 }
 
 const useStyles = themedStyles((colors) =>
@@ -111,7 +127,6 @@ const useStyles = themedStyles((colors) =>
       borderTopWidth: StyleSheet.hairlineWidth,
       borderTopColor: colors.border,
     },
-    fill: { flex: 1 },
     identity: {
       flex: 1,
       minHeight: control.minimumTouchTarget,
@@ -129,6 +144,14 @@ const useStyles = themedStyles((colors) =>
       justifyContent: "center",
       borderRadius: radii.round,
       backgroundColor: colors.surfaceSelected,
+    },
+    corner: { position: "absolute", top: 0, right: 0 },
+    dot: {
+      width: 8,
+      height: 8,
+      borderRadius: radii.round,
+      backgroundColor: colors.danger,
+      pointerEvents: "none",
     },
     initial: { ...typography.caption, fontWeight: "600", color: colors.ink },
     name: { ...typography.body, lineHeight: 20, flex: 1, color: colors.ink },

@@ -3,6 +3,7 @@ import { StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
+import type { LibraryDrawerActions } from "@/ui/libraries/drawer/use-actions";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -10,23 +11,31 @@ import { WorkspaceCreateMenu } from "@/ui/workspace/projects/create-menu";
 import type { TreeEvents } from "@/ui/workspace/tree/events";
 import { WorkspaceDrawerFooter } from "./footer";
 import { DrawerIconButton } from "./icon-button";
+import type { DrawerFeature } from "./more-features";
+import { DrawerRow } from "./row";
 import { useWorkOpening } from "./use-work-opening";
 import { DrawerWorks } from "./works";
 
 interface WorkspaceDrawerPanelProps {
   readonly busy: boolean;
+  readonly libraryActions: LibraryDrawerActions;
   readonly onClose: () => void;
   readonly onOpenAssistant: () => void;
   readonly onOpenProjectActions: TreeEvents["onOpenProjectActions"];
+  readonly onOpenAgentTeams: () => void;
+  readonly onOpenFeature: (feature: DrawerFeature) => void;
   readonly onOpenSettings: () => void;
 }
 
 /** The drawer's content, mounted on each opening. */
 export function WorkspaceDrawerPanel({
   busy,
+  libraryActions,
   onClose,
   onOpenAssistant,
   onOpenProjectActions,
+  onOpenAgentTeams,
+  onOpenFeature,
   onOpenSettings,
 }: WorkspaceDrawerPanelProps) {
   const { colors } = useTheme();
@@ -58,12 +67,20 @@ export function WorkspaceDrawerPanel({
           disabled={looksBusy}
           onCreateWorkspace={(request) => void createWork(request)}
         />
+        <DrawerRow
+          icon="sparkles"
+          label="智能体团队"
+          subtitle="配置团队与协作成员"
+          onPress={onOpenAgentTeams}
+        />
       </View>
       {showsWorks ? (
         <DrawerWorks
           busy={looksBusy}
+          libraryActions={libraryActions}
           onCreateWorkspace={(request) => void createWork(request)}
           onOpenDocument={(projectId, documentId) => void openDocument(projectId, documentId)}
+          onOpenFeature={onOpenFeature}
           onOpenWork={(projectId) => void openWork(projectId)}
           onOpenProjectActions={onOpenProjectActions}
         />

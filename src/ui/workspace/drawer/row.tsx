@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
 import { currentItemProps } from "@/ui/kit/controls/selection-props";
@@ -10,6 +11,8 @@ interface DrawerRowProps {
   readonly label: string;
   readonly subtitle?: string;
   readonly trailingIcon?: IconName;
+  /** A mark at the end of the row. */
+  readonly badge?: ReactNode;
   readonly active?: boolean;
   readonly disabled?: boolean;
   /** For the heading of a list that opens below it. */
@@ -22,6 +25,7 @@ export function DrawerRow({
   label,
   subtitle,
   trailingIcon,
+  badge,
   active = false,
   disabled = false,
   expanded,
@@ -55,6 +59,7 @@ export function DrawerRow({
           </Text>
         )}
       </View>
+      {badge}
       {trailingIcon && <AppIcon name={trailingIcon} size={14} color={colors.faint} />}
     </Pressable>
   );

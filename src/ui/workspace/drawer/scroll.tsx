@@ -1,8 +1,8 @@
 import { type ReactNode, useRef } from "react";
 import { ScrollView, StyleSheet, View } from "react-native";
 import { spacing } from "@/ui/theme/design-tokens";
-import { DragScrollContext } from "@/ui/workspace/tree/drag-scroll";
-import { useDragScroll } from "@/ui/workspace/tree/use-drag-scroll";
+import { DragScrollContext } from "@/ui/workspace/tree/reordering/drag-scroll";
+import { useDragScroll } from "@/ui/workspace/tree/reordering/use-drag-scroll";
 import { centredOffset } from "./centred-offset";
 
 interface WorkspaceDrawerScrollProps {

@@ -1,7 +1,7 @@
 import type { WorkspaceProjectActionTarget } from "./action-target";
 import type { WorkspaceTreeActionOption } from "./tree-action-menu";
 
-export type WorkspaceProjectAction = "manage-structure" | "rename" | "delete";
+export type WorkspaceProjectAction = "manage-structure" | "manage-resources" | "rename" | "delete";
 
 /** The menu entries for a work, or for one part of its structure. */
 export function workspaceProjectActionOptions(
@@ -13,6 +13,7 @@ export function workspaceProjectActionOptions(
   }
   return [
     { action: "manage-structure", icon: "settings", label: "结构管理" },
+    { action: "manage-resources", icon: "library", label: "资料绑定" },
     { action: "rename", icon: "edit", label: "修改名称" },
     { action: "delete", icon: "trash", label: "删除作品", danger: true },
   ];

@@ -17,7 +17,7 @@ interface OpenDialog {
   readonly target: WorkspaceProjectActionTarget;
 }
 
-/** The state and actions of a work's menu and of its rename, delete and structure dialogs. */
+/** The state and actions of a work's menu and of the dialogs that it leads to. */
 export function useWorkspaceProjectActions(busy: boolean) {
   const renameWorkspaceProject = useAppStore((app) => app.renameWorkspaceProject);
   const deleteWorkspaceProject = useAppStore((app) => app.deleteWorkspaceProject);
@@ -42,6 +42,7 @@ export function useWorkspaceProjectActions(busy: boolean) {
   return {
     projectMenu,
     structureTarget: targetOf("manage-structure"),
+    resourceTarget: targetOf("manage-resources"),
     renameTarget,
     deleteTarget,
 
@@ -67,7 +68,7 @@ export function useWorkspaceProjectActions(busy: boolean) {
       finish(deleted, `${quotedTitle(title)}已删除。`, "作品删除失败。");
     },
 
-    /** Closes the rename or delete dialog, unless its change is still running. */
+    /** Closes the bindings, rename or delete dialog, unless its change is still running. */
     closeDialog() {
       if (!busy) setDialog(null);
     },

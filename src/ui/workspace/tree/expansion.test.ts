@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { LONG_BOOK_LINE_FILE_ID } from "@/domain/novels/long-files";
+import { LONG_BOOK_LINE_FILE_ID } from "@/domain/novels/files/long-files";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
-import { smallNovel } from "../../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../../tests/support/works/small-novel-manifest";
 import { getDocumentExpansionKeys, withKeys, withToggledKey } from "./expansion";
 
 const WORK = "project:longbook_small";

@@ -1,14 +1,11 @@
 import { useRef } from "react";
-import { type AccessibilityActionEvent, Pressable, StyleSheet, Text, View } from "react-native";
+import { type AccessibilityActionEvent, Pressable, Text, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
-import { IconButton } from "@/ui/kit/controls/icon-button";
 import { currentItemProps } from "@/ui/kit/controls/selection-props";
-import { frameInWindow } from "@/ui/kit/frame-in-window";
-import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
-import { themedStyles } from "@/ui/theme/themed-styles";
 import type { WorkspaceMenuAnchor } from "@/ui/workspace/projects/menu-position";
-import { NODE_ROW_HEIGHT, PROJECT_ROW_HEIGHT } from "./visible-rows";
+import { RowActionsButton } from "./actions-button";
+import { rowIndent, useTreeRowStyles } from "./row-styles";
 
 interface WorkspaceTreeNodeProps {
   readonly projectId: string;
@@ -42,8 +39,6 @@ export interface RowOrdering {
 
 export const ROW_ID_PREFIX = "workspace-tree-node-";
 const LONG_PRESS_MS = 350;
-/** Deeper rows are not indented further, to leave space for their labels. */
-const DEEPEST_INDENT = 6;
 
 /** One row of the drawer's tree: a work, a group or a document. */
 export function WorkspaceTreeNode({
@@ -63,16 +58,12 @@ export function WorkspaceTreeNode({
   onRowLayout,
 }: WorkspaceTreeNodeProps) {
   const { colors } = useTheme();
-  const styles = useStyles();
+  const styles = useTreeRowStyles();
   const rowRef = useRef<View>(null);
-  const moreRef = useRef<View>(null);
   const isWork = nodeId === projectId;
   const isInert = disabled || !onPress;
   const opensWork = isWork && expanded === undefined;
 
-  const openActions = async () => {
-    if (moreRef.current) onOpenActions?.(await frameInWindow(moreRef.current));
-  };
   const performAction = ({ nativeEvent }: AccessibilityActionEvent) =>
     ordering?.onMove(nativeEvent.actionName === "moveUp" ? -1 : 1);
   const reportLayout = () => {
@@ -107,11 +98,7 @@ export function WorkspaceTreeNode({
         {...(ordering && {
           onLongPress: ({ nativeEvent }) => ordering.onLongPress(nativeEvent.pageY),
         })}
-        style={({ pressed }) => [
-          styles.pressable,
-          { paddingLeft: spacing.sm + spacing.md * Math.min(depth, DEEPEST_INDENT) },
-          pressed && styles.pressed,
-        ]}
+        style={({ pressed }) => [styles.pressable, rowIndent(depth), pressed && styles.pressed]}
       >
         <AppIcon name={icon} size={16} color={selected ? colors.ink : colors.muted} />
         <Text
@@ -137,13 +124,7 @@ export function WorkspaceTreeNode({
         </View>
       </Pressable>
       {onOpenActions && (
-        <IconButton
-          ref={moreRef}
-          icon="more"
-          accessibilityLabel={`${label}更多操作`}
-          disabled={isInert}
-          onPress={() => void openActions()}
-        />
+        <RowActionsButton label={label} disabled={isInert} onOpen={onOpenActions} />
       )}
     </View>
   );
@@ -169,41 +150,3 @@ function moveActions(ordering: RowOrdering | undefined) {
     ...(ordering?.canMoveDown ? [{ name: "moveDown", label: "下移" }] : []),
   ];
 }
-
-const useStyles = themedStyles((colors) =>
-  StyleSheet.create({
-    row: {
-      height: NODE_ROW_HEIGHT,
-      flexDirection: "row",
-      alignItems: "center",
-      borderRadius: radii.sm,
-      userSelect: "none", // a long press is for moving the row
-    },
-    workRow: { height: PROJECT_ROW_HEIGHT },
-    disabledRow: { backgroundColor: colors.surfaceMuted },
-    selectedRow: { backgroundColor: colors.surfaceSelected },
-    pressable: {
-      flex: 1,
-      alignSelf: "stretch",
-      flexDirection: "row",
-      alignItems: "center",
-      gap: spacing.xs,
-      borderRadius: radii.sm,
-    },
-    pressed: { backgroundColor: colors.surfaceHover },
-    label: { ...typography.caption, color: colors.muted, flex: 1 },
-    workLabel: { ...typography.treePrimary, color: colors.ink },
-    selectedLabel: { color: colors.ink, fontWeight: "700" },
-    disabledLabel: { color: colors.faint },
-    badge: {
-      ...typography.micro,
-      color: colors.muted,
-      paddingHorizontal: 6,
-      borderWidth: StyleSheet.hairlineWidth,
-      borderColor: colors.border,
-      borderRadius: radii.xs,
-    },
-    chevron: { width: 20, alignItems: "center" },
-    lastChevron: { width: control.iconButton, alignItems: "center" }, // below the "…" of its work
-  }),
-);

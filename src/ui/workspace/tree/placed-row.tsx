@@ -6,7 +6,7 @@ import { workspaceTypeLabels } from "@/ui/workspace/projects/type-labels";
 import type { TreeEvents } from "./events";
 import { type RowOrdering, WorkspaceTreeNode } from "./node";
 import { nodeIcon } from "./node-icon";
-import { canMoveTo } from "./reorder-rules";
+import { canMoveTo } from "./reordering/rules";
 import type { TreeRow } from "./visible-rows";
 
 interface PlacedRowProps extends Pick<TreeEvents, "onSelectNode" | "onOpenProjectActions"> {

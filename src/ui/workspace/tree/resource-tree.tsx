@@ -1,9 +1,7 @@
 import { useState } from "react";
-import { StyleSheet, Text, View } from "react-native";
-import { sameEntries } from "@/domain/core/reordering";
-import { spacing, typography } from "@/ui/theme/design-tokens";
-import { themedStyles } from "@/ui/theme/themed-styles";
+import { sameEntries } from "@/domain/core/lists/reordering";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
+import { EmptyTree } from "./empty";
 import type { TreeEvents } from "./events";
 import { type ExpandedKeys, withKeys, withToggledKey } from "./expansion";
 import type { WorkspaceTreeProject } from "./projects";
@@ -35,7 +33,6 @@ export function WorkspaceResourceTree({
   onCreateWorkspace,
   ...events
 }: WorkspaceResourceTreeProps) {
-  const styles = useStyles();
   const [expandedKeys, setExpandedKeys] = useState(NONE_EXPANDED);
   const [addedKeys, setAddedKeys] = useState(NO_KEYS);
   if (!sameEntries(addedKeys, defaultExpandedKeys)) {
@@ -45,12 +42,10 @@ export function WorkspaceResourceTree({
   return (
     <WorkspaceTreeSection createDisabled={createDisabled} onCreateWorkspace={onCreateWorkspace}>
       {projects.length === 0 ? (
-        <View style={styles.empty}>
-          <Text style={styles.emptyTitle}>还没有作品</Text>
-          <Text style={styles.emptyHint}>
-            {onCreateWorkspace ? "使用加号创建短篇、剧本或长篇。" : "创建作品后会显示在这里。"}
-          </Text>
-        </View>
+        <EmptyTree
+          title="还没有作品"
+          hint={onCreateWorkspace ? "使用加号创建短篇、剧本或长篇。" : "创建作品后会显示在这里。"}
+        />
       ) : (
         <TreeRows
           {...events}
@@ -65,11 +60,3 @@ export function WorkspaceResourceTree({
     </WorkspaceTreeSection>
   );
 }
-
-const useStyles = themedStyles((colors) =>
-  StyleSheet.create({
-    empty: { gap: spacing.xxs, padding: spacing.md },
-    emptyTitle: { ...typography.caption, color: colors.ink },
-    emptyHint: { ...typography.caption, color: colors.muted },
-  }),
-);

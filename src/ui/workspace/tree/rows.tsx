@@ -5,11 +5,18 @@ import type { TreeEvents } from "./events";
 import { type ExpandedKeys, nodeMatchesDocument } from "./expansion";
 import { PlacedRow } from "./placed-row";
 import type { WorkspaceTreeProject } from "./projects";
-import type { DragState } from "./row-drag";
+import type { DragState } from "./reordering/row-drag";
+import { useReordering } from "./reordering/use-reordering";
 import { useListInput } from "./use-list-input";
-import { useReordering } from "./use-reordering";
 import { useVisibleSpan } from "./use-visible-span";
-import { heightOf, NODE_ROW_HEIGHT, rowsBetween, type TreeRow, visibleRows } from "./visible-rows";
+import {
+  heightOf,
+  NODE_ROW_HEIGHT,
+  rowsBetween,
+  type TreeRow,
+  visibleRows,
+  withRows,
+} from "./visible-rows";
 
 interface TreeRowsProps extends TreeEvents {
   readonly projects: readonly WorkspaceTreeProject[];
@@ -95,15 +102,6 @@ export function TreeRows({
       )}
     </View>
   );
-}
-
-/** Adds the rows that are rendered even out of view: the open document's and the dragged one. */
-function withRows(
-  near: readonly TreeRow[],
-  always: readonly (TreeRow | null | undefined)[],
-): readonly TreeRow[] {
-  const far = always.filter((row) => row != null).filter((row) => !near.includes(row));
-  return far.length === 0 ? near : [...near, ...far].sort((a, b) => a.top - b.top);
 }
 
 /** The position of the drop indicator. */

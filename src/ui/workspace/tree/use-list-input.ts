@@ -1,6 +1,6 @@
 import type { RefObject } from "react";
 import type { GestureResponderEvent, View, ViewProps } from "react-native";
-import type { RowDrag } from "./row-drag";
+import type { RowDrag } from "./reordering/row-drag";
 
 /** Moves the row with this id up (-1) or down (1). */
 export type MoveRow = (rowId: string, step: -1 | 1) => void;

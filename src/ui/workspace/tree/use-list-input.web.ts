@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { View, ViewProps } from "react-native";
 import { ROW_ID_PREFIX } from "./node";
-import type { RowDrag } from "./row-drag";
+import type { RowDrag } from "./reordering/row-drag";
 import type { MoveRow } from "./use-list-input";
 import { ARROW_STEPS, walkByKey } from "./walk-by-key";
 

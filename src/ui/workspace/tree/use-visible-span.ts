@@ -1,6 +1,6 @@
 import { type RefObject, useContext, useEffect, useState } from "react";
 import { useWindowDimensions, type View } from "react-native";
-import { DragScrollContext } from "./drag-scroll";
+import { DragScrollContext } from "./reordering/drag-scroll";
 
 /** A vertical range, measured from the top of the list. */
 export interface Span {

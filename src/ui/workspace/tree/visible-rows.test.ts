@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
-import { smallNovel } from "../../../../tests/support/small-novel";
-import { smallNovelManifest } from "../../../../tests/support/small-novel-manifest";
+import { smallNovel } from "../../../../tests/support/works/small-novel";
+import { smallNovelManifest } from "../../../../tests/support/works/small-novel-manifest";
 import { getDocumentExpansionKeys } from "./expansion";
 import { toWorkspaceTreeProjects } from "./projects";
 import { heightOf, rowsBetween, type TreeRow, visibleRows } from "./visible-rows";

@@ -1,4 +1,4 @@
-import type { ReorderRequest } from "@/domain/core/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/reordering";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { control } from "@/ui/theme/design-tokens";
 import { type ExpandedKeys, getNodeExpansionKey, getProjectExpansionKey } from "./expansion";
@@ -8,14 +8,17 @@ import type { WorkspaceTreeProject } from "./projects";
 export const NODE_ROW_HEIGHT = control.minimumTouchTarget;
 export const PROJECT_ROW_HEIGHT = 48;
 
-export interface TreeRow {
+export interface RowPlace {
+  readonly top: number;
+  readonly height: number;
+}
+
+export interface TreeRow extends RowPlace {
   readonly id: string;
   readonly project: WorkspaceTreeProject;
   /** Null for the row of the work itself. */
   readonly node: WorkspaceTreeNode | null;
   readonly depth: number;
-  readonly top: number;
-  readonly height: number;
   /** Undefined for a row that can't be expanded. */
   readonly expansion?: { readonly key: string; readonly expanded: boolean } | undefined;
   /** Set for rows that can be reordered. */
@@ -87,24 +90,33 @@ function inUnsavedOrder(
   return unsaved.documentIds.flatMap((id) => byDocument.get(id) ?? []);
 }
 
-export function heightOf(rows: readonly TreeRow[]): number {
+export function heightOf(rows: readonly RowPlace[]): number {
   const last = rows.at(-1);
   return last ? last.top + last.height : 0;
 }
 
 /** The rows that overlap a vertical range, by binary search. */
-export function rowsBetween(
-  rows: readonly TreeRow[],
+export function rowsBetween<Row extends RowPlace>(
+  rows: readonly Row[],
   { top, bottom }: { readonly top: number; readonly bottom: number },
-): readonly TreeRow[] {
+): readonly Row[] {
   return rows.slice(
     firstIndex(rows, (row) => row.top + row.height > top),
     firstIndex(rows, (row) => row.top >= bottom),
   );
 }
 
+/** Adds the rows that are rendered even out of view, such as the current and the dragged one. */
+export function withRows<Row extends RowPlace>(
+  near: readonly Row[],
+  always: readonly (Row | null | undefined)[],
+): readonly Row[] {
+  const far = always.filter((row) => row != null).filter((row) => !near.includes(row));
+  return far.length === 0 ? near : [...near, ...far].sort((a, b) => a.top - b.top);
+}
+
 /** The first index at which a monotonic predicate is true. */
-function firstIndex(rows: readonly TreeRow[], predicate: (row: TreeRow) => boolean): number {
+function firstIndex(rows: readonly RowPlace[], predicate: (row: RowPlace) => boolean): number {
   let [low, high] = [0, rows.length];
   while (low < high) {
     const middle = (low + high) >> 1;

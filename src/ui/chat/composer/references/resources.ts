@@ -12,13 +12,19 @@ export interface ComposerResources {
   readonly omittedCount: number;
 }
 
+export const NO_COMPOSER_RESOURCES: ComposerResources = {
+  phase: "unavailable",
+  options: [],
+  omittedCount: 0,
+};
+
 const KIND_LABELS = { ...MATERIAL_CATEGORY_LABELS, ...SKILL_MEMBER_LABELS };
 
 export function selectComposerResources(
   { projectId, phase, descriptors }: AgentResourceViewState,
   openProjectId: string | null,
 ): ComposerResources {
-  if (openProjectId === null) return { phase: "unavailable", options: [], omittedCount: 0 };
+  if (openProjectId === null) return NO_COMPOSER_RESOURCES;
   if (projectId !== openProjectId) return { phase: "idle", options: [], omittedCount: 0 };
   const options = new Map<string, ComposerReference>();
   for (const entry of phase === "ready" ? descriptors.items : []) {

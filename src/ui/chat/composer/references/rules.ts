@@ -1,3 +1,4 @@
+import { caretBehindChange } from "@/ui/editor/text-difference";
 import type { TextRange } from "@/ui/editor/text-range";
 
 export const COMPOSER_MAX_LENGTH = 4000;
@@ -83,16 +84,7 @@ export function selectionAfterComposerEdit(
   const tail = previous.slice(selection.end);
   const replacedSelection =
     next.length >= head.length + tail.length && next.startsWith(head) && next.endsWith(tail);
-  const caret = next.length - (replacedSelection ? tail.length : commonEndLength(previous, next));
+  if (!replacedSelection) return caretBehindChange(previous, next);
+  const caret = next.length - tail.length;
   return { start: caret, end: caret };
-}
-
-/** The length of the common ending that does not overlap the common beginning. */
-function commonEndLength(one: string, other: string): number {
-  const shorter = Math.min(one.length, other.length);
-  let start = 0;
-  while (start < shorter && one[start] === other[start]) start += 1;
-  let end = 0;
-  while (start + end < shorter && one.at(-1 - end) === other.at(-1 - end)) end += 1;
-  return end;
 }

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { contextCompactionNotice } from "@/domain/conversation/compaction-notices";
-import type { ChatContextCompaction } from "@/domain/conversation/context-compaction";
+import type { ChatContextCompaction } from "@/domain/conversation/compaction/context-compaction";
+import { contextCompactionNotice } from "@/domain/conversation/compaction/notices";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { ModalWindow } from "@/ui/kit/modals/window";

@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
-import { isWebToolName } from "@/domain/agent/tool-names";
+import { isWebToolName } from "@/domain/agent/tools/names";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { useConversationDisclosure } from "@/ui/kit/disclosure";
 import type { ProcessTool } from "@/ui/messages/process/tools";
