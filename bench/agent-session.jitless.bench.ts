@@ -1,8 +1,8 @@
 import { createKilnMobileAgentSession } from "@/agent/writing/session/session";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { HttpFetch } from "@/platform/platform";
-import { fetchOf, sseText, streamFrom } from "../tests/support/wire-apis";
-import { runContext } from "../tests/support/writing-session";
+import { fetchOf, sseText, streamFrom } from "../tests/support/agent/wire-apis";
+import { runContext, UNUSED_SESSION_PORTS } from "../tests/support/agent/writing-session";
 import { meanOfTen } from "./compare";
 import { providerEvents } from "./provider-events";
 import type { Bench } from "./run";
@@ -30,7 +30,10 @@ function answer(length: number): HttpFetch {
 
 function run(fetch: HttpFetch) {
   const platform = memoryPlatform({ fetch });
-  const session = createKilnMobileAgentSession({ getApiKey: async () => "key" }, { platform });
+  const session = createKilnMobileAgentSession(
+    { getApiKey: async () => "key" },
+    { ...UNUSED_SESSION_PORTS, platform },
+  );
   return async () => {
     for await (const event of session.run(runContext("https://model.example/v1"))) {
       if (event.type === "run-end" && event.error) throw new Error(event.message);

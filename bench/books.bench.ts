@@ -1,5 +1,5 @@
 import { memoryPlatform } from "@/platform/memory/platform";
-import { booksOn, newStory, seedOf } from "../tests/support/books";
+import { booksOn, newStory, seedOf } from "../tests/support/storage/books";
 import type { Bench } from "./run";
 
 const WORKS = 20;

@@ -1,7 +1,7 @@
 import { chromium } from "playwright-core";
-import { findChromium } from "../tests/support/chromium";
-import { inPage } from "../tests/support/in-page";
-import { serveSources } from "../tests/support/sources";
+import { findChromium } from "../tests/support/browser/chromium";
+import { inPage } from "../tests/support/browser/in-page";
+import { serveSources } from "../tests/support/browser/sources";
 import type { BrowserTasks } from "./browser-device.page";
 import type { Bench } from "./run";
 
@@ -10,7 +10,7 @@ const browserDevice: Bench = async (compare) => {
   const sources = await serveSources();
   const browser = await chromium.launch({ executablePath: findChromium() });
   const page = await browser.newPage();
-  await page.goto(`${sources.address}/tests/support/blank.html`);
+  await page.goto(`${sources.address}/tests/support/browser/blank.html`);
   const tasks = inPage<BrowserTasks>(page, "/bench/browser-device.page.ts", "tasks");
 
   await compare({

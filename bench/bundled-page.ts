@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { build } from "vite";
-import { findChromium } from "../tests/support/chromium";
+import { findChromium } from "../tests/support/browser/chromium";
 
 /** Opens a page with the exports of a module in `bundle`, built as the app is: for production. */
 export async function openBundledPage(module: string): Promise<Page> {

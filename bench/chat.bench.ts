@@ -1,16 +1,16 @@
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
-import { button, manuscript, showPage } from "../tests/support/author";
-import { PHONE } from "../tests/support/browser";
-import { addModel, promptField, waitForRunEnd } from "../tests/support/chat";
-import { findChromium } from "../tests/support/chromium";
+import { button, manuscript, showPage } from "../tests/support/browser/author";
+import { addModel, promptField, waitForRunEnd } from "../tests/support/browser/chat";
+import { findChromium } from "../tests/support/browser/chromium";
+import { PHONE } from "../tests/support/browser/pages";
 import {
   type ModelServer,
   type StreamedReply,
   startModelServer,
-} from "../tests/support/model-server";
-import { generatedChapterText, generatedNovel } from "../tests/support/novel";
+} from "../tests/support/models/server";
+import { generatedChapterText, generatedNovel } from "../tests/support/works/novel";
 import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
 import { typeAndDelete } from "./type-and-delete";

@@ -3,7 +3,7 @@ import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { ConversationRepository } from "@/storage/conversations/repository";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { storageOn } from "../tests/support/storage";
+import { storageOn } from "../tests/support/storage/files";
 import type { Bench } from "./run";
 
 const NOW = "2026-12-17T16:00:31.123Z";

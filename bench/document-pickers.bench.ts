@@ -5,9 +5,9 @@ import {
   openStageRows,
   projectConversationStageTree,
 } from "@/ui/workspace/context/stage-tree";
-import { generatedNovel } from "../tests/support/novel";
-import { openedDocument } from "../tests/support/novel-storage";
-import { smallNovelManifest } from "../tests/support/small-novel-manifest";
+import { openedDocument } from "../tests/support/storage/novels";
+import { generatedNovel } from "../tests/support/works/novel";
+import { smallNovelManifest } from "../tests/support/works/small-novel-manifest";
 import type { Bench } from "./run";
 
 /** The cost of opening the document pickers of a long novel. */

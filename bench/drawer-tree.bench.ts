@@ -3,8 +3,8 @@ import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import { getDocumentExpansionKeys } from "@/ui/workspace/tree/expansion";
 import { toWorkspaceTreeProjects } from "@/ui/workspace/tree/projects";
 import { visibleRows } from "@/ui/workspace/tree/visible-rows";
-import { generatedNovel } from "../tests/support/novel";
-import { smallNovelManifest } from "../tests/support/small-novel-manifest";
+import { generatedNovel } from "../tests/support/works/novel";
+import { smallNovelManifest } from "../tests/support/works/small-novel-manifest";
 import type { Bench } from "./run";
 
 /** What the drawer computes each time it opens, before rendering. */

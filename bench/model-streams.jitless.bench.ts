@@ -1,5 +1,5 @@
 import type { HttpFetch } from "@/platform/platform";
-import { fetchOf, sseText, streamFrom, WIRE_API_IDS } from "../tests/support/wire-apis";
+import { fetchOf, sseText, streamFrom, WIRE_API_IDS } from "../tests/support/agent/wire-apis";
 import { meanOfTen } from "./compare";
 import { providerEvents, type ReplyKind } from "./provider-events";
 import type { Bench } from "./run";

@@ -1,9 +1,9 @@
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import { addModelUsage, emptyModelUsageLedger } from "@/domain/models/usage-ledger";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { FileModelUsageLedger, MODEL_USAGE_FILE_NAME } from "@/storage/models/usage-ledger";
-import { usageRecord } from "../tests/support/models";
-import { storageOn } from "../tests/support/storage";
+import { usageRecord } from "../tests/support/models/configs";
+import { storageOn } from "../tests/support/storage/files";
 import type { Bench } from "./run";
 
 /** Three years at six rows a day. */

@@ -2,7 +2,7 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
-import { committing, renaming } from "../tests/support/novel-changes";
+import { committing, renaming } from "../tests/support/works/novel-changes";
 import type { Bench } from "./run";
 import { storedNovel } from "./stored-novel";
 

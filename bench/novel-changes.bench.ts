@@ -3,7 +3,7 @@ import {
   applyLongStructureMutation,
   type LongStructureMutation,
 } from "@/domain/novels/changes/structure-mutations";
-import { longChapterBodyFileId } from "@/domain/novels/long-files";
+import { longChapterBodyFileId } from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import { meanOfTen } from "./compare";

@@ -2,9 +2,9 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Locator, type Page } from "playwright-core";
-import { PHONE } from "../tests/support/browser";
-import { findChromium } from "../tests/support/chromium";
-import { generatedChapterText, generatedNovel } from "../tests/support/novel";
+import { findChromium } from "../tests/support/browser/chromium";
+import { PHONE } from "../tests/support/browser/pages";
+import { generatedChapterText, generatedNovel } from "../tests/support/works/novel";
 import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
 

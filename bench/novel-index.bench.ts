@@ -1,4 +1,4 @@
-import { serializeJson } from "@/domain/core/json-text";
+import { serializeJson } from "@/domain/core/text/json-text";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
   parseLongWorkspaceIndex,

@@ -2,12 +2,12 @@ import { createShortProjectTemplate } from "@/domain/templates/book-template";
 import { createLongProjectTemplate } from "@/domain/templates/novel-template";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { selectionFilePath } from "@/storage/files/layout/project-paths";
-import { generatedChapterText, generatedNovel } from "../tests/support/novel";
-import { openedDocument } from "../tests/support/novel-storage";
-import { writeOpenNovel } from "../tests/support/open-novel";
-import { WRITTEN_AT } from "../tests/support/small-novel";
-import { storageOn } from "../tests/support/storage";
-import { appStorageOn, workspaceOn } from "../tests/support/workspace";
+import { storageOn } from "../tests/support/storage/files";
+import { openedDocument } from "../tests/support/storage/novels";
+import { appStorageOn, workspaceOn } from "../tests/support/storage/workspace";
+import { generatedChapterText, generatedNovel } from "../tests/support/works/novel";
+import { writeOpenNovel } from "../tests/support/works/open-novel";
+import { WRITTEN_AT } from "../tests/support/works/small-novel";
 import type { Bench } from "./run";
 
 const SAVES = 500;

@@ -1,8 +1,8 @@
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { ensureDesktopLongProject } from "@/storage/novels/opening";
-import { novelsOn } from "../tests/support/novel-storage";
-import { OLD_NOVEL_ID, oldNovel } from "../tests/support/old-novel";
+import { novelsOn } from "../tests/support/storage/novels";
+import { OLD_NOVEL_ID, oldNovel } from "../tests/support/works/old-novel";
 import type { Bench } from "./run";
 
 const ROOT = `catalog-projects/long-books/${OLD_NOVEL_ID}`;

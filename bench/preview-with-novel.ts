@@ -1,9 +1,9 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { buildSite } from "../preview/build";
 import { startPreviewHost } from "../preview/host";
-import { withAppFiles } from "../tests/support/app-files";
-import { type OpenNovel, writeOpenNovel } from "../tests/support/open-novel";
-import { serveSources } from "../tests/support/sources";
+import { withAppFiles } from "../tests/support/browser/app-files";
+import { serveSources } from "../tests/support/browser/sources";
+import { type OpenNovel, writeOpenNovel } from "../tests/support/works/open-novel";
 
 export interface Preview {
   /** Puts a novel on a device, and opens the app there. */

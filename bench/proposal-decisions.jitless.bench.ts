@@ -1,6 +1,6 @@
 import { composeProposals } from "@/application/compose-proposals";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { chapterProposal, reservationOf } from "../tests/support/stored-proposals";
+import { chapterProposal, reservationOf } from "../tests/support/storage/stored-proposals";
 import type { Task } from "./compare";
 import type { Bench } from "./run";
 import { largeNovel, peakHeap } from "./saved-rename";

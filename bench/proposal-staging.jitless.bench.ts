@@ -1,6 +1,6 @@
 import { chapterTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { agentRunOn, deleting, longMetaEdit } from "../tests/support/staging";
+import { agentRunOn, deleting, longMetaEdit } from "../tests/support/storage/staging";
 import type { Bench } from "./run";
 import { largeNovel } from "./saved-rename";
 

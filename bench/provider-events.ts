@@ -1,5 +1,5 @@
 // The events of one long reply, with the fields that the vendors send around each delta.
-import type { WireApiId } from "../tests/support/wire-apis";
+import type { WireApiId } from "../tests/support/agent/wire-apis";
 
 export type ReplyKind = "text" | "thinking" | "tool call";
 

@@ -1,9 +1,9 @@
 import { memoryPlatform } from "@/platform/memory/platform";
 import { LONG_PROJECT_REGISTRY_FILE } from "@/storage/workspace/registry-files";
-import { generatedNovel } from "../tests/support/novel";
-import { registriesOn } from "../tests/support/registries";
-import { smallBook } from "../tests/support/small-book";
-import { smallNovelManifest } from "../tests/support/small-novel-manifest";
+import { registriesOn } from "../tests/support/storage/registries";
+import { generatedNovel } from "../tests/support/works/novel";
+import { smallBook } from "../tests/support/works/small-book";
+import { smallNovelManifest } from "../tests/support/works/small-novel-manifest";
 import type { Bench } from "./run";
 
 const BOOKS = 17;

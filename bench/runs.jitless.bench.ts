@@ -3,10 +3,11 @@ import type { AppStore } from "@/application/store";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
-import { modelConfig } from "../tests/support/models";
-import { composeWith, type EventBody, scriptedAgent } from "../tests/support/scripted-agent";
+import { composeWith, type EventBody, scriptedAgent } from "../tests/support/agent/scripted-agent";
+import { utf8Files } from "../tests/support/disk/utf8-files";
+import { modelConfig } from "../tests/support/models/configs";
 import type { Bench } from "./run";
-import { largeNovel, utf8Files } from "./saved-rename";
+import { largeNovel } from "./saved-rename";
 
 /** 50 ms of a fast model: 10 deltas of 4 characters. */
 const DELTAS_PER_BATCH = 10;

@@ -1,11 +1,11 @@
 import { GCProfiler, getHeapStatistics, setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { memoryPlatform } from "@/platform/memory/platform";
-import type { DeviceFiles } from "@/platform/platform";
-import { generatedChapterText, generatedNovel } from "../tests/support/novel";
-import { writeOpenNovel } from "../tests/support/open-novel";
-import { conversationWithReply } from "../tests/support/stored-proposals";
-import { appStorageOn } from "../tests/support/workspace";
+import { utf8Files } from "../tests/support/disk/utf8-files";
+import { conversationWithReply } from "../tests/support/storage/stored-proposals";
+import { appStorageOn } from "../tests/support/storage/workspace";
+import { generatedChapterText, generatedNovel } from "../tests/support/works/novel";
+import { writeOpenNovel } from "../tests/support/works/open-novel";
 import type { Task } from "./compare";
 
 /**
@@ -48,36 +48,6 @@ export async function largeNovel() {
     });
   }
   return { device, storage, projectId, documentId, text, savedRename };
-}
-
-/** As on a phone, every write encodes its text and every read decodes a new one. */
-export function utf8Files(files: DeviceFiles): DeviceFiles {
-  // The memory files keep the tree, and in place of each text a key to its bytes.
-  const contents = new Map<string, Buffer>();
-  let count = 0;
-  const release = async (path: string) => {
-    if ((await files.entry(path))?.kind === "file") contents.delete(await files.readText(path));
-  };
-  return {
-    entry: (path) => files.entry(path),
-    list: (folder) => files.list(folder),
-    createFolder: (folder) => files.createFolder(folder),
-    readText: async (file) => String(contents.get(await files.readText(file))?.toString("utf8")),
-    async writeText(file, text) {
-      await release(file);
-      count += 1;
-      contents.set(String(count), Buffer.from(text));
-      await files.writeText(file, String(count));
-    },
-    async move(from, to) {
-      await release(to);
-      await files.move(from, to);
-    },
-    async delete(path) {
-      await release(path);
-      await files.delete(path);
-    },
-  };
 }
 
 /** By how many MB a task raises the heap at most, garbage not yet collected included. */

@@ -1,6 +1,6 @@
 import { memoryPlatform } from "@/platform/memory/platform";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
-import { storageOn } from "../tests/support/storage";
+import { storageOn } from "../tests/support/storage/files";
 import type { Bench } from "./run";
 
 const SAVES = 2000;

@@ -2,8 +2,8 @@ import { composeApp } from "@/application/compose";
 import type { AppStore } from "@/application/store";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { generatedNovel } from "../tests/support/novel";
-import { writeOpenNovel } from "../tests/support/open-novel";
+import { generatedNovel } from "../tests/support/works/novel";
+import { writeOpenNovel } from "../tests/support/works/open-novel";
 import type { Bench } from "./run";
 
 const KEYS = 1000;

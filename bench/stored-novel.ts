@@ -1,6 +1,6 @@
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import { generatedNovel } from "../tests/support/novel";
+import { generatedNovel } from "../tests/support/works/novel";
 
 /** A generated novel as the app has it: read from its text, with some chapters not yet recorded. */
 export function storedNovel(chapters: number, unrecorded = 0): LongWorkspaceIndex {

@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from "playwright-core";
-import { PHONE } from "../tests/support/browser";
-import { findChromium } from "../tests/support/chromium";
-import { generatedChapterText, generatedNovel } from "../tests/support/novel";
+import { findChromium } from "../tests/support/browser/chromium";
+import { PHONE } from "../tests/support/browser/pages";
+import { generatedChapterText, generatedNovel } from "../tests/support/works/novel";
 import { type Preview, withPreview } from "./preview-with-novel";
 import type { Bench } from "./run";
 import { typeAndDelete } from "./type-and-delete";

@@ -1,13 +1,21 @@
 import type { Page } from "playwright-core";
 import { inject, test } from "vitest";
 import { legacyLongWritingContextTemplate } from "@/domain/novels/long-writing-context";
-import { expectAccessible } from "../support/accessibility";
-import { withAppFiles } from "../support/app-files";
-import { button, createWork, field, menuItem, openApp, radio, tab } from "../support/author";
-import { configureAuthorCard } from "../support/author-card";
-import { browserForTests } from "../support/browser";
-import { generatedNovel } from "../support/novel";
-import { writeOpenNovel } from "../support/open-novel";
+import { expectAccessible } from "../support/browser/accessibility";
+import { withAppFiles } from "../support/browser/app-files";
+import {
+  button,
+  createWork,
+  field,
+  menuItem,
+  openApp,
+  radio,
+  tab,
+} from "../support/browser/author";
+import { configureAuthorCard } from "../support/browser/author-card";
+import { browserForTests } from "../support/browser/pages";
+import { generatedNovel } from "../support/works/novel";
+import { writeOpenNovel } from "../support/works/open-novel";
 
 const browser = browserForTests();
 
@@ -109,7 +117,7 @@ test("the settings and the compact drawer are accessible", async () => {
   const back = button(page, "返回设置");
   await createWork(page, "短篇", "雨夜来客");
   await button(page, "打开导航").click();
-  await visit(button(page, "设置"), button(page, /^常规，/));
+  await visit(button(page, "打开设置"), button(page, /^常规，/));
   await visit(button(page, /^常规，/), radio(page, "预览"));
   await page.getByRole("switch", { name: /^展开左侧目录，/ }).click();
   await back.click();

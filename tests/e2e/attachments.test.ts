@@ -1,12 +1,18 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { expectAccessible } from "../support/accessibility";
-import { latch } from "../support/agent-app";
-import { button, expectToast, showPage } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { messageList, promptField, sendPrompt, startChat, waitForRunEnd } from "../support/chat";
-import { docxOf, paragraph } from "../support/documents";
-import type { ModelServer } from "../support/model-server";
+import { latch } from "../support/apps/agent";
+import { expectAccessible } from "../support/browser/accessibility";
+import { button, expectToast, openFilePicker, showPage } from "../support/browser/author";
+import {
+  messageList,
+  promptField,
+  sendPrompt,
+  startChat,
+  waitForRunEnd,
+} from "../support/browser/chat";
+import { browserForTests } from "../support/browser/pages";
+import { docxOf, paragraph } from "../support/documents/builders";
+import type { ModelServer } from "../support/models/server";
 
 const browser = browserForTests();
 
@@ -50,11 +56,7 @@ function heldUpright({ buffer, ...file }: ChosenFile): ChosenFile {
 
 async function openPicker(page: Page, kind: "选择图片" | "选择文件") {
   await button(page, "添加文件").click();
-  const [chooser] = await Promise.all([
-    page.waitForEvent("filechooser"),
-    button(page, kind).click(),
-  ]);
-  return chooser;
+  return openFilePicker(page, kind);
 }
 
 async function attach(page: Page, kind: "选择图片" | "选择文件", ...files: ChosenFile[]) {

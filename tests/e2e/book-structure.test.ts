@@ -1,11 +1,19 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { type BookProjectManifest, bookFileReferences } from "@/domain/books/manifest";
-import { withAppFiles } from "../support/app-files";
-import { button, expectToast, field, radio, showPage, tab } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { fillDisk, holdDisk } from "../support/page-disk";
-import { smallBook } from "../support/small-book";
+import { withAppFiles } from "../support/browser/app-files";
+import {
+  button,
+  expectToast,
+  field,
+  radio,
+  showPage,
+  tab,
+  toggle,
+} from "../support/browser/author";
+import { fillDisk, holdDisk } from "../support/browser/page-disk";
+import { browserForTests } from "../support/browser/pages";
+import { smallBook } from "../support/works/small-book";
 
 const browser = browserForTests();
 const BOOK = "quillmere-v1/catalog-projects/books/book_small";
@@ -33,8 +41,6 @@ async function openStructure(device: BrowserContext): Promise<Page> {
   await radio(page, "条目样式").waitFor();
   return page;
 }
-
-const toggle = (page: Page, name: string) => page.getByRole("switch", { name, exact: true });
 
 /** Reads what is on the disk of the book, once the app is closed. */
 async function storedBook(device: BrowserContext, page: Page) {

@@ -1,10 +1,17 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
-import { withAppFiles } from "../support/app-files";
-import { button, createWork, expectToast, openApp, radio, reloadApp } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { generatedNovel } from "../support/novel";
-import { writeOpenNovel } from "../support/open-novel";
+import { withAppFiles } from "../support/browser/app-files";
+import {
+  button,
+  createWork,
+  expectToast,
+  openApp,
+  radio,
+  reloadApp,
+} from "../support/browser/author";
+import { browserForTests } from "../support/browser/pages";
+import { generatedNovel } from "../support/works/novel";
+import { writeOpenNovel } from "../support/works/open-novel";
 
 const browser = browserForTests();
 const NOVEL = generatedNovel({ chapters: 12, volumes: 2, characters: 1, recorded: 0 });

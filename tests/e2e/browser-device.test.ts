@@ -6,16 +6,20 @@ import { describe, expect, inject, test } from "vitest";
 import { base64Files } from "@/platform/base64-files";
 import type { WorkspaceDatabase } from "@/platform/browser/workspace-database";
 import type { DeviceFiles, SecretStore } from "@/platform/platform";
-import { browserForTests } from "../support/browser";
-import { findChromium } from "../support/chromium";
-import { testBinaryFiles, testDigests, testTransactionalFiles } from "../support/device-contract";
-import { inPage } from "../support/in-page";
+import { findChromium } from "../support/browser/chromium";
+import { inPage } from "../support/browser/in-page";
+import { browserForTests } from "../support/browser/pages";
+import {
+  testBinaryFiles,
+  testDigests,
+  testTransactionalFiles,
+} from "../support/disk/device-contract";
 
 const browser = browserForTests();
 
-const DEVICE = "/tests/support/browser-device.page.ts";
-type Lifecycle = typeof import("../support/browser-device.page").lifecycle;
-type PageDigests = typeof import("../support/browser-device.page").digests;
+const DEVICE = "/tests/support/browser/browser-device.page.ts";
+type Lifecycle = typeof import("../support/browser/browser-device.page").lifecycle;
+type PageDigests = typeof import("../support/browser/browser-device.page").digests;
 
 interface Tab {
   readonly page: Page;
@@ -26,7 +30,7 @@ interface Tab {
 
 async function openTab(device: BrowserContext): Promise<Tab> {
   const page = await device.newPage();
-  await page.goto(`${inject("sources")}/tests/support/blank.html`);
+  await page.goto(`${inject("sources")}/tests/support/browser/blank.html`);
   return {
     page,
     claimed: await inPage<Pick<WorkspaceDatabase, "claim">>(page, DEVICE, "workspace").claim(),
@@ -111,7 +115,7 @@ describe("a browser", () => {
   test("reads the files of database version 1", async () => {
     const device = await browser.newDevice();
     const page = await device.newPage();
-    await page.goto(`${inject("sources")}/tests/support/blank.html`);
+    await page.goto(`${inject("sources")}/tests/support/browser/blank.html`);
     await page.evaluate(`new Promise((opened) => {
       const opening = indexedDB.open("quillmere", 1);
       opening.onupgradeneeded = () => {

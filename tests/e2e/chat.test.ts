@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
-import { expectAccessible } from "../support/accessibility";
+import { expectAccessible } from "../support/browser/accessibility";
 import {
   button,
   composePinyin,
@@ -9,8 +9,7 @@ import {
   field,
   menuItem,
   radio,
-} from "../support/author";
-import { browserForTests } from "../support/browser";
+} from "../support/browser/author";
 import {
   addModel,
   chooseApprovalMode,
@@ -19,9 +18,10 @@ import {
   sendPrompt,
   startChat,
   waitForRunEnd,
-} from "../support/chat";
-import type { RecordedRequest } from "../support/model-server";
-import { fillDisk } from "../support/page-disk";
+} from "../support/browser/chat";
+import { fillDisk } from "../support/browser/page-disk";
+import { browserForTests } from "../support/browser/pages";
+import type { RecordedRequest } from "../support/models/server";
 
 const browser = browserForTests();
 
@@ -208,7 +208,7 @@ test("the list follows a reply, stands still above, and follows again at the end
   };
   const expectFollowing = async () => {
     await growBy(600);
-    expect((await scrollState(page)).toEnd).toBeLessThan(500);
+    await expect.poll(async () => (await scrollState(page)).toEnd).toBeLessThan(500);
   };
   await sendPrompt(page, "写长一点");
   await growBy(600);

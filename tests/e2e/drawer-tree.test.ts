@@ -4,14 +4,14 @@ import { composeApp } from "@/application/compose";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { memoryPlatform } from "@/platform/memory/platform";
-import { withAppFiles } from "../support/app-files";
-import { button, showPage } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { generatedNovel } from "../support/novel";
-import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
-import { fillDisk, holdDisk } from "../support/page-disk";
-import { smallNovelManifest } from "../support/small-novel-manifest";
-import { storageOn, textsIn } from "../support/storage";
+import { withAppFiles } from "../support/browser/app-files";
+import { button, showPage } from "../support/browser/author";
+import { fillDisk, holdDisk } from "../support/browser/page-disk";
+import { browserForTests } from "../support/browser/pages";
+import { storageOn, textsIn } from "../support/storage/files";
+import { novelSeed, novelsOn, openedDocument } from "../support/storage/novels";
+import { generatedNovel } from "../support/works/novel";
+import { smallNovelManifest } from "../support/works/small-novel-manifest";
 
 const browser = browserForTests();
 

@@ -1,10 +1,10 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
-import { withAppFiles } from "../support/app-files";
-import { button, expectToast, manuscript, reloadApp, showPage } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { generatedNovel } from "../support/novel";
-import { writeOpenNovel } from "../support/open-novel";
+import { withAppFiles } from "../support/browser/app-files";
+import { button, expectToast, manuscript, reloadApp, showPage } from "../support/browser/author";
+import { browserForTests } from "../support/browser/pages";
+import { generatedNovel } from "../support/works/novel";
+import { writeOpenNovel } from "../support/works/open-novel";
 
 const browser = browserForTests();
 

@@ -1,10 +1,10 @@
 import type { BrowserContext } from "playwright-core";
 import { expect, inject, test } from "vitest";
-import type { AppWithoutScreens } from "../support/app.page";
-import { browserForTests } from "../support/browser";
-import { CRASH_SCENARIOS, expectedOf } from "../support/crash-scenarios";
-import type { ScenariosInPage } from "../support/crash-scenarios.page";
-import { inPage } from "../support/in-page";
+import type { AppWithoutScreens } from "../support/browser/app.page";
+import type { ScenariosInPage } from "../support/browser/crash-scenarios.page";
+import { inPage } from "../support/browser/in-page";
+import { browserForTests } from "../support/browser/pages";
+import { CRASH_SCENARIOS, expectedOf } from "../support/disk/crash-scenarios";
 
 const browser = browserForTests();
 
@@ -51,12 +51,16 @@ test("a page that is killed in the middle of saving keeps all that it showed as 
 
 async function openPage(device: BrowserContext) {
   const page = await device.newPage();
-  await page.goto(`${inject("sources")}/tests/support/blank.html`);
+  await page.goto(`${inject("sources")}/tests/support/browser/blank.html`);
   const debug = await device.newCDPSession(page);
   return {
     page,
-    app: inPage<AppWithoutScreens>(page, "/tests/support/app.page.ts", "app"),
-    scenarios: inPage<ScenariosInPage>(page, "/tests/support/crash-scenarios.page.ts", "scenarios"),
+    app: inPage<AppWithoutScreens>(page, "/tests/support/browser/app.page.ts", "app"),
+    scenarios: inPage<ScenariosInPage>(
+      page,
+      "/tests/support/browser/crash-scenarios.page.ts",
+      "scenarios",
+    ),
     kill: async () => {
       const dead = page.waitForEvent("crash");
       debug.send("Page.crash").catch(() => {}); // the crashed page never replies

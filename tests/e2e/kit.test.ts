@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
-import { browserForTests, PHONE } from "../support/browser";
+import { browserForTests, PHONE } from "../support/browser/pages";
 
 const browser = browserForTests();
 const GALLERY = `${inject("app")}/kit-gallery`;

@@ -1,5 +1,5 @@
 import { expect, inject, test } from "vitest";
-import { browserForTests } from "../support/browser";
+import { browserForTests } from "../support/browser/pages";
 
 const browser = browserForTests();
 

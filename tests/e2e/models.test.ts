@@ -3,13 +3,13 @@ import { LLMock } from "@copilotkit/aimock";
 import type { BrowserContext, Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import type { DeviceFiles } from "@/platform/platform";
-import { expectAccessible } from "../support/accessibility";
-import { withAppFiles } from "../support/app-files";
-import { button, closeWindow, expectToast, field, openApp, radio } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { type ModelServerOptions, startModelServer } from "../support/model-server";
-import { fillDisk } from "../support/page-disk";
-import { standInServer } from "../support/stand-in-server";
+import { expectAccessible } from "../support/browser/accessibility";
+import { withAppFiles } from "../support/browser/app-files";
+import { button, closeWindow, expectToast, field, openApp, radio } from "../support/browser/author";
+import { fillDisk } from "../support/browser/page-disk";
+import { browserForTests } from "../support/browser/pages";
+import { type ModelServerOptions, startModelServer } from "../support/models/server";
+import { standInServer } from "../support/servers/stand-in";
 
 const browser = browserForTests();
 

@@ -8,13 +8,13 @@ import {
 } from "@/domain/novels/long-writing-context";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
-import { withAppFiles } from "../support/app-files";
-import { button, expectToast, field, reloadApp, showPage, tab } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { novelSeed, novelsOn, openedDocument } from "../support/novel-storage";
-import { smallNovel } from "../support/small-novel";
-import { smallNovelManifest } from "../support/small-novel-manifest";
-import { storageOn, textsIn } from "../support/storage";
+import { withAppFiles } from "../support/browser/app-files";
+import { button, expectToast, field, reloadApp, showPage, tab } from "../support/browser/author";
+import { browserForTests } from "../support/browser/pages";
+import { storageOn, textsIn } from "../support/storage/files";
+import { novelSeed, novelsOn, openedDocument } from "../support/storage/novels";
+import { smallNovel } from "../support/works/small-novel";
+import { smallNovelManifest } from "../support/works/small-novel-manifest";
 
 const browser = browserForTests();
 const NOVEL = smallNovel();

@@ -1,10 +1,10 @@
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
-import { withAppFiles } from "../support/app-files";
-import { manuscript, showPage } from "../support/author";
-import { browserForTests, PHONE } from "../support/browser";
-import { generatedNovel } from "../support/novel";
-import { writeOpenNovel } from "../support/open-novel";
+import { withAppFiles } from "../support/browser/app-files";
+import { manuscript, showPage } from "../support/browser/author";
+import { browserForTests, PHONE } from "../support/browser/pages";
+import { generatedNovel } from "../support/works/novel";
+import { writeOpenNovel } from "../support/works/open-novel";
 
 const browser = browserForTests();
 const app = inject("app");
@@ -89,7 +89,7 @@ test("a disk that is gone in the middle of a change stops the app, until it is b
   await showPage(page, "写作");
   expect(await manuscript(page).inputValue()).toBe("雨下了一夜。");
   await workspaceIn(page).click();
-  await page.getByRole("button", { name: "设置", exact: true }).click();
+  await page.getByRole("button", { name: "打开设置", exact: true }).click();
   await page.getByRole("heading", { name: "设置", exact: true }).waitFor();
 });
 

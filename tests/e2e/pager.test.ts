@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
-import { field, tab } from "../support/author";
-import { browserForTests, PHONE } from "../support/browser";
+import { field, tab } from "../support/browser/author";
+import { browserForTests, PHONE } from "../support/browser/pages";
 
 const browser = browserForTests();
 

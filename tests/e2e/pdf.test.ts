@@ -1,9 +1,9 @@
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, inject } from "vitest";
-import { findChromium } from "../support/chromium";
-import { inPage } from "../support/in-page";
-import type { pdfReader } from "../support/pdf.page";
-import { testPdfReading } from "../support/pdf-contract";
+import { findChromium } from "../support/browser/chromium";
+import { inPage } from "../support/browser/in-page";
+import type { pdfReader } from "../support/browser/pdf.page";
+import { testPdfReading } from "../support/documents/pdf-contract";
 
 let browser: Browser;
 let reader: typeof pdfReader;
@@ -12,8 +12,8 @@ let reader: typeof pdfReader;
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findChromium() });
   const page = await browser.newPage();
-  await page.goto(`${inject("sources")}/tests/support/blank.html`);
-  reader = inPage(page, `${inject("sources")}/tests/support/pdf.page.ts`, "pdfReader");
+  await page.goto(`${inject("sources")}/tests/support/browser/blank.html`);
+  reader = inPage(page, `${inject("sources")}/tests/support/browser/pdf.page.ts`, "pdfReader");
 });
 afterAll(() => browser.close());
 

@@ -4,8 +4,16 @@ import { createEmptyConversation } from "@/domain/conversation/conversation";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { DeviceFiles } from "@/platform/platform";
 import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
-import { expectAccessible } from "../support/accessibility";
-import { withAppFiles } from "../support/app-files";
+import {
+  reply,
+  retry,
+  second,
+  toolEnd,
+  toolStart,
+  toolStep,
+} from "../support/agent/process-events";
+import { expectAccessible } from "../support/browser/accessibility";
+import { withAppFiles } from "../support/browser/app-files";
 import {
   button,
   closeWindow,
@@ -17,20 +25,20 @@ import {
   tab,
   waitForNoOverlay,
   write,
-} from "../support/author";
-import { browserForTests } from "../support/browser";
+} from "../support/browser/author";
 import {
   chooseApprovalMode,
+  distanceFromEnd,
   messageList,
   sendPrompt,
   startChat,
   waitForRunEnd,
-} from "../support/chat";
-import type { RecordedRequest, ScriptedReply } from "../support/model-server";
-import { writeOpenNovel } from "../support/open-novel";
-import { reply, retry, second, toolEnd, toolStart, toolStep } from "../support/process-events";
-import { rewriteOpenSection } from "../support/section-edits";
-import { smallNovel } from "../support/small-novel";
+} from "../support/browser/chat";
+import { browserForTests } from "../support/browser/pages";
+import { rewriteOpenSection } from "../support/models/section-edits";
+import type { RecordedRequest, ScriptedReply } from "../support/models/server";
+import { writeOpenNovel } from "../support/works/open-novel";
+import { smallNovel } from "../support/works/small-novel";
 
 const browser = browserForTests();
 
@@ -262,9 +270,7 @@ test("a novel's new chapter is opened after its run, and deleting it stays in th
   // The chat opens at its end, although its cards are loaded after its messages.
   await page.reload();
   await shown(page, "1 项变更");
-  const distanceFromEnd = () =>
-    messageList(page).evaluate((list) => list.scrollHeight - list.clientHeight - list.scrollTop);
-  await expect.poll(distanceFromEnd).toBeLessThan(2);
+  await expect.poll(() => distanceFromEnd(page)).toBeLessThan(2);
 });
 
 test("a proposal whose record is damaged does not blank the chat", async () => {

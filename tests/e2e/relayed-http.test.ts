@@ -2,10 +2,10 @@ import { once } from "node:events";
 import type { ServerResponse } from "node:http";
 import { gzipSync } from "node:zlib";
 import { beforeEach, describe, expect, inject, test } from "vitest";
-import { browserForTests } from "../support/browser";
-import type { PageHttp } from "../support/http.page";
-import { inPage } from "../support/in-page";
-import { standInServer } from "../support/stand-in-server";
+import type { PageHttp } from "../support/browser/http.page";
+import { inPage } from "../support/browser/in-page";
+import { browserForTests } from "../support/browser/pages";
+import { standInServer } from "../support/servers/stand-in";
 
 describe("HTTP from the page", () => {
   const browser = browserForTests();
@@ -13,7 +13,7 @@ describe("HTTP from the page", () => {
   beforeEach(async () => {
     const page = await (await browser.newDevice()).newPage();
     await page.goto(inject("app"));
-    http = inPage(page, `${inject("sources")}/tests/support/http.page.ts`, "http");
+    http = inPage(page, `${inject("sources")}/tests/support/browser/http.page.ts`, "http");
   });
 
   test("the first words arrive before the last are written, and an abort stops the other side", async () => {
@@ -31,6 +31,19 @@ describe("HTTP from the page", () => {
     await http.abort();
     await stopped;
     await expect(http.read()).rejects.toThrow(/abort/i);
+  });
+
+  test("ten replies stream at once, and leave room for a search beside them", async () => {
+    const url = await standInServer((request, response) => {
+      if (request.url === "/stream") response.write("雨");
+      else response.end("从未读取");
+    });
+    for (let stream = 0; stream < 10; stream += 1) {
+      await http.send(`${url}/unread`, {});
+      await http.send(`${url}/stream`, {});
+      expect(await http.read()).toBe("雨");
+    }
+    expect(await http.send(`${url}/search`, {})).toMatchObject({ status: 200 });
   });
 
   test("request and answer pass as they are, redirects and compressed bodies too", async () => {

@@ -1,8 +1,8 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
-import { withAppFiles } from "../support/app-files";
-import { button, createWork, expectToast, radio } from "../support/author";
-import { browserForTests } from "../support/browser";
+import { withAppFiles } from "../support/browser/app-files";
+import { button, createWork, expectToast, radio } from "../support/browser/author";
+import { browserForTests } from "../support/browser/pages";
 
 const browser = browserForTests();
 
@@ -14,7 +14,7 @@ async function openSettings(device: BrowserContext): Promise<Page> {
   const page = await device.newPage();
   await page.goto(inject("app"));
   await button(page, "打开导航").click();
-  await button(page, "设置").click();
+  await button(page, "打开设置").click();
   await title(page, "设置");
   return page;
 }
@@ -159,7 +159,7 @@ describe("the template of new works", () => {
     await page.goto(inject("app"));
     await createWork(page, "短篇", "旧作");
     await button(page, "打开导航").click();
-    await button(page, "设置").click();
+    await button(page, "打开设置").click();
     await openPage(page, "短篇智能体管理");
 
     await button(page, "新增剧情结构").click();

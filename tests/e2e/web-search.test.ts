@@ -3,11 +3,17 @@ import { expect, onTestFinished, test } from "vitest";
 import { buildSite } from "../../preview/build";
 import { startPreviewHost } from "../../preview/host";
 import { startWebSearchServer } from "../../preview/web-search-server";
-import { expectAccessible } from "../support/accessibility";
-import { button, createWork, expectToast, radio, waitForNoOverlay } from "../support/author";
-import { browserForTests } from "../support/browser";
-import { addModel, messageList, sendPrompt, waitForRunEnd } from "../support/chat";
-import { startModelServer } from "../support/model-server";
+import { expectAccessible } from "../support/browser/accessibility";
+import {
+  button,
+  createWork,
+  expectToast,
+  radio,
+  waitForNoOverlay,
+} from "../support/browser/author";
+import { addModel, messageList, sendPrompt, waitForRunEnd } from "../support/browser/chat";
+import { browserForTests } from "../support/browser/pages";
+import { startModelServer } from "../support/models/server";
 
 const browser = browserForTests();
 

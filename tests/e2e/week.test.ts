@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { withAppFiles } from "../support/app-files";
+import { withAppFiles } from "../support/browser/app-files";
 import {
   button,
   closeWindow,
@@ -16,10 +16,10 @@ import {
   waitForDocument,
   waitForNoOverlay,
   write,
-} from "../support/author";
-import { browserForTests } from "../support/browser";
-import { generatedNovel } from "../support/novel";
-import { writeOpenNovel } from "../support/open-novel";
+} from "../support/browser/author";
+import { browserForTests } from "../support/browser/pages";
+import { generatedNovel } from "../support/works/novel";
+import { writeOpenNovel } from "../support/works/open-novel";
 
 const browser = browserForTests();
 
@@ -104,7 +104,7 @@ test("a week of writing", { timeout: 300_000 }, async () => {
 
   // Saturday: the dark theme, with the window closed right after choosing it.
   await button(page, "打开导航").click();
-  await button(page, "设置").click();
+  await button(page, "打开设置").click();
   await page.getByRole("button", { name: /^外观/ }).click();
   await page.getByRole("radio", { name: "深色" }).click();
   await closeAndComeBack();

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
 import { DEFAULT_USER_PREFERENCES } from "@/domain/preferences/preferences";
-import { withAppFiles } from "../support/app-files";
-import { button, createWork, openApp } from "../support/author";
-import { configureAuthorCard } from "../support/author-card";
-import { browserForTests } from "../support/browser";
-import { fillDisk, holdDisk } from "../support/page-disk";
+import { withAppFiles } from "../support/browser/app-files";
+import { button, createWork, openApp } from "../support/browser/author";
+import { configureAuthorCard } from "../support/browser/author-card";
+import { fillDisk, holdDisk } from "../support/browser/page-disk";
+import { browserForTests } from "../support/browser/pages";
 
 const browser = browserForTests();
 
@@ -178,7 +178,11 @@ describe("the drawer and the layers above it", () => {
   test("are gone when the author comes back from the settings", async () => {
     const page = await openApp(await browser.newDevice());
     await button(page, "打开导航").click();
-    await button(page, "设置").dblclick();
+    // Not `dblclick`, whose second click may land on a row of the new page.
+    await button(page, "打开设置").evaluate((row: HTMLElement) => {
+      row.click();
+      row.click();
+    });
     await page.getByRole("heading", { name: "设置" }).waitFor();
     await page.goBack();
     await button(page, "打开导航").click();

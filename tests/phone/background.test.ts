@@ -1,6 +1,6 @@
 import { setTimeout as realDelay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
-import { type ModelServer, startModelServer } from "../support/model-server";
+import { type ModelServer, startModelServer } from "../support/models/server";
 import { startChat, waitForText } from "./support/chat";
 import { NativeExecution } from "./support/native-execution";
 import { emptyPhoneForEachTest, startApp } from "./support/phone";

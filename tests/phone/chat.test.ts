@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
-import { type ModelServer, startModelServer } from "../support/model-server";
+import { type ModelServer, startModelServer } from "../support/models/server";
 import { startChat, waitForText } from "./support/chat";
 import { emptyPhoneForEachTest, storedTexts } from "./support/phone";
 import { MANUSCRIPT, startWithWork } from "./support/works";

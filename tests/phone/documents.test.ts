@@ -2,8 +2,8 @@ import { expect, test } from "@jest/globals";
 import { devicePlatform } from "@/platform/device-platform";
 import { extractDocxText } from "@/services/import/docx/text";
 import { extractPdfText } from "@/services/import/pdf/text";
-import { docxOf, paragraph, pdfOf } from "../support/documents";
-import { testPdfReading } from "../support/pdf-contract";
+import { docxOf, paragraph, pdfOf } from "../support/documents/builders";
+import { testPdfReading } from "../support/documents/pdf-contract";
 
 // Node has these and a phone does not; pdf.js would use them.
 for (const name of ["DecompressionStream", "MessageChannel", "Float16Array"]) {

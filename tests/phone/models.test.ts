@@ -1,6 +1,6 @@
 import { setTimeout as realDelay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
-import { type ModelServer, startModelServer } from "../support/model-server";
+import { type ModelServer, startModelServer } from "../support/models/server";
 import { emptyPhoneForEachTest, startApp, storedTexts } from "./support/phone";
 
 jest.mock("expo/fetch", () => require("./support/native-fetch"));

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { describe, expect, jest, test } from "@jest/globals";
 import type { Platform } from "@/platform/platform";
-import { testBinaryFiles, testDeviceFiles, testDigests } from "../support/device-contract";
+import { testBinaryFiles, testDeviceFiles, testDigests } from "../support/disk/device-contract";
 import { emptyStorageForEachTest } from "./support/phone";
 
 const mockFetch = jest.fn<(url: string, init: object) => Promise<unknown>>();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
-import { type ModelServer, startModelServer } from "../support/model-server";
-import { rewriteOpenSection } from "../support/section-edits";
+import { rewriteOpenSection } from "../support/models/section-edits";
+import { type ModelServer, startModelServer } from "../support/models/server";
 import { startChat, waitForText } from "./support/chat";
 import { emptyPhoneForEachTest, startApp, storedTexts } from "./support/phone";
 import { MANUSCRIPT } from "./support/works";

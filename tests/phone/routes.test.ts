@@ -20,10 +20,53 @@ test("every route renders without a warning, and so does each of its tabs", asyn
   }
 });
 
+const DRAWER_ROWS = {
+  智能体团队: "/settings/agent-teams",
+  短篇拆书分析: "/short-analysis",
+  技能广场: "/marketplace",
+  团队广场: "/settings/agent-team-plaza",
+  打开设置: "/settings",
+};
+
+const SETTINGS_ROWS = {
+  "常规，替我审批": "general",
+  "外观，跟随系统": "appearance",
+  "联网搜索，未配置密钥": "web-search",
+  "上下文压缩，自动 · 16 万": "context",
+  "用量，本机模型统计": "usage",
+  "自定义模型配置，未配置": "model",
+  "免费模型，0 个已启用": "free-models",
+  "官方小站模型，模型与额度": "site-models",
+  "短篇智能体管理，新建默认结构": "short-agent",
+  "剧本智能体管理，新建默认结构": "script-agent",
+  "长篇智能体管理，新建默认结构": "long-agent",
+  技能库管理智能体: "library-agents?domain=skill",
+  素材库管理智能体: "library-agents?domain=material",
+};
+
+test("each row of the drawer and of the settings opens its screen", async () => {
+  const app = await startApp();
+  for (const [row, route] of Object.entries(DRAWER_ROWS)) {
+    await app.press("打开导航");
+    await app.press(new RegExp(`^${row}`));
+    expect(app.screen.getPathname()).toBe(route);
+    await app.pressBack();
+  }
+
+  await app.navigate("/settings");
+  const labels = app.screen.getAllByRole("button").map(({ props }) => props.accessibilityLabel);
+  expect(labels).toEqual(["返回工作区", ...Object.keys(SETTINGS_ROWS)]);
+  for (const [row, page] of Object.entries(SETTINGS_ROWS)) {
+    await app.press(row);
+    expect(app.screen.getPathnameWithParams()).toBe(`/settings/${page}`);
+    await app.pressBack();
+  }
+});
+
 test("the back key asks before it drops unsaved defaults, then closes the drawer", async () => {
   const app = await startApp();
   await app.press("打开导航");
-  await app.press("设置");
+  await app.press("打开设置");
   await app.press(/^长篇智能体管理，/);
   await app.type("世界观分类1名称", "天道");
   await app.pressBack();

@@ -2,8 +2,8 @@ import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
 import { startWebSearchServer, type WebSearchServer } from "../../preview/web-search-server";
-import { type ModelServer, startModelServer } from "../support/model-server";
-import { NON_PUBLIC_URLS, PUBLIC_URLS } from "../support/web-hosts";
+import { type ModelServer, startModelServer } from "../support/models/server";
+import { NON_PUBLIC_URLS, PUBLIC_URLS } from "../support/servers/web-hosts";
 import { startChat, waitForText } from "./support/chat";
 import { emptyPhoneForEachTest, startApp, storedTexts } from "./support/phone";
 

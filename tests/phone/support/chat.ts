@@ -1,8 +1,8 @@
 import { setTimeout as realDelay } from "node:timers/promises";
 import { expect } from "@jest/globals";
-import type { ModelServer } from "../../support/model-server";
+import type { ModelServer } from "../../support/models/server";
 import { startApp } from "./phone";
-import { createWork } from "./works";
+import { createWork, type WorkType } from "./works";
 
 type App = Awaited<ReturnType<typeof startApp>>;
 
@@ -16,8 +16,12 @@ export async function waitForText(app: App, text: string | RegExp): Promise<void
   expect(app.screen.getAllByText(text)).not.toEqual([]);
 }
 
-/** From an empty app to the chat page of a short story, with the server as its model. */
-export async function startChat(server: ModelServer): Promise<App> {
+/** From an empty app to the chat page of a work, with the server as its model. */
+export async function startChat(
+  server: ModelServer,
+  type: WorkType = "短篇",
+  title = "雨夜来客",
+): Promise<App> {
   const app = await startApp();
   await app.navigate("/settings/model");
   await app.press("新增");
@@ -27,7 +31,7 @@ export async function startChat(server: ModelServer): Promise<App> {
   await app.type("模型 ID", "a");
   await app.press("应用到配置");
   await app.navigate("/");
-  await createWork(app, "短篇", "雨夜来客");
+  await createWork(app, type, title);
   await app.layOut();
   return app;
 }

@@ -1,4 +1,5 @@
-import { request } from "node:http";
+import { request as requestHttp } from "node:http";
+import { request as requestHttps } from "node:https";
 import { Readable } from "node:stream";
 
 interface FetchInit {
@@ -11,7 +12,10 @@ interface FetchInit {
 /** Stands in for `expo/fetch`, so that the app reaches real servers on loopback. */
 export function fetch(url: string, { method, headers, body, signal }: FetchInit) {
   return new Promise((resolve, reject) => {
-    const outgoing = request(url, { method, headers }, (answer) =>
+    const request = url.startsWith("https:") ? requestHttps : requestHttp;
+    // Each start of the app loads the modules anew, which forgets the stand-ins' certificates.
+    const rejectUnauthorized = !url.startsWith("https://127.0.0.1:");
+    const outgoing = request(url, { method, headers, rejectUnauthorized }, (answer) =>
       resolve({
         status: answer.statusCode,
         statusText: answer.statusMessage,

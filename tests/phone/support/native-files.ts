@@ -72,10 +72,12 @@ export const fileSystem = () => ({
   FileSystemUploadTask: class {},
   FileSystemDownloadTask: class {},
   documentDirectory: documents(),
+  cacheDirectory: `${documents()}cache/`,
 });
 
 export const legacyFileSystem = () => ({
   documentDirectory: documents(),
+  cacheDirectory: `${documents()}cache/`,
   moveAsync: async ({ from, to }: { from: string; to: string }) =>
     fs.renameSync(fileURLToPath(from), fileURLToPath(to)),
   readDirectoryAsync: async (uri: string) => fs.readdirSync(fileURLToPath(uri)),

@@ -22,9 +22,24 @@ jest.mock("../../../node_modules/expo-image-manipulator/src/NativeImageManipulat
   __esModule: true,
   default: require("./native-pickers").imageManipulator,
 }));
+jest.mock("../../../node_modules/expo-sharing/build/SharingNativeModule", () => ({
+  __esModule: true,
+  default: require("./native-sharing").sharing,
+}));
 // Our own modules are looked up by name, in the registry that the preset has installed.
 Object.assign(globalThis.expo.modules, {
   QuillmereJpegWriter: require("./native-pickers").jpegWriter,
+});
+
+// A build runs app.config.js once; here it runs at every start, over the test's environment.
+jest.mock("expo-constants", () => {
+  const actual = jest.requireActual<typeof import("expo-constants")>("expo-constants");
+  const config = {
+    ...actual.default.expoConfig,
+    version: require("../../../app.json").expo.version,
+  };
+  const expoConfig = require("../../../app.config")({ config });
+  return { ...actual, __esModule: true, default: { ...actual.default, expoConfig } };
 });
 
 const mockSecrets = new Map<string, string>();

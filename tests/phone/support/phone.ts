@@ -1,10 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeAll, beforeEach, expect, jest } from "@jest/globals";
 
 type Library = typeof import("expo-router/testing-library");
-type Role = "button" | "link" | "menuitem" | "radio" | "switch" | "tab";
+type Role = "button" | "checkbox" | "link" | "menuitem" | "radio" | "switch" | "tab";
 
 process.env.RNTL_SKIP_AUTO_CLEANUP = "true"; // the library is loaded anew with every start
 
@@ -60,6 +60,13 @@ function looseTexts(drawn: Drawn): string[] {
   if (typeof drawn === "string") return [drawn];
   if (Array.isArray(drawn)) return drawn.flatMap(looseTexts);
   return drawn.type === "Text" ? [] : looseTexts(drawn.children);
+}
+
+/** Starts the app with none of the files that it had. */
+export function startOtherPhone() {
+  rmSync(documents(), { recursive: true });
+  mkdirSync(documents());
+  return startApp();
 }
 
 /** Starts the app. One that ran before is killed: no timer of it fires and nothing unmounts. */

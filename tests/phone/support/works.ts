@@ -2,7 +2,7 @@ import { startApp } from "./phone";
 
 export const MANUSCRIPT = /Markdown 文本$/;
 
-type WorkType = "短篇" | "剧本" | "长篇";
+export type WorkType = "短篇" | "剧本" | "长篇";
 type App = Awaited<ReturnType<typeof startApp>>;
 
 /** Ends on the writing page. */

@@ -1,10 +1,11 @@
 import assert from "node:assert";
+import { openConversation as shownConversation } from "@/application/conversation/open-chat";
 import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import { WORKSPACE_TYPES } from "@/domain/core/workspace-records";
 import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { editableSelections } from "@/storage/workspace/session-recovery";
-import { NO_FAULTS } from "../faulty-device";
+import { NO_FAULTS } from "../disk/faulty-device";
 import { ROOT_DOCUMENT_ID, wordsIn } from "./inspection";
 import { STRUCTURE_ACTIONS } from "./structure-actions";
 import type { WalkAction, Walker } from "./walker";
@@ -41,6 +42,7 @@ async function type(walker: Walker): Promise<void> {
 }
 
 async function erase(walker: Walker): Promise<void> {
+  if (walker.app.libraryWorkspace) return;
   const { projectId = null, documentId = ROOT_DOCUMENT_ID } = walker.app.activeDocument ?? {};
   const words = await walker.wordsOnlyIn(
     (place) => place.projectId === projectId && place.id === documentId,
@@ -106,16 +108,23 @@ async function deleteWork(walker: Walker): Promise<void> {
 
 /** Stands in for a run of an agent, by adding a message to the state. */
 async function say(walker: Walker): Promise<void> {
-  const { conversation } = walker.app;
+  const { libraryWorkspace: library } = walker.app;
+  const before = shownConversation(walker.app);
   const content = walker.newWord();
   const createdAt = new Date().toISOString();
   const message = { id: content, role: "user", content, status: "complete", createdAt } as const;
-  const messages = [...conversation.messages, { ...message, proposalIds: [] }];
-  walker.store.setState({
-    conversation: { ...conversation, messages },
-    conversationSaveState: "unsaved",
-  });
-  await walker.unlessKilled(walker.app.retryConversationSave());
+  const conversation = {
+    ...before,
+    messages: [...before.messages, { ...message, proposalIds: [] }],
+  };
+  if (library) {
+    const libraryWorkspace = { ...library, conversation };
+    walker.store.setState({ libraryWorkspace, libraryConversationSaveState: "unsaved" });
+    await walker.unlessKilled(walker.app.retryLibraryConversationSave());
+  } else {
+    walker.store.setState({ conversation, conversationSaveState: "unsaved" });
+    await walker.unlessKilled(walker.app.retryConversationSave());
+  }
 }
 
 async function openConversation(walker: Walker): Promise<void> {
@@ -156,8 +165,8 @@ async function leaveAndReturn(walker: Walker): Promise<void> {
 
 /** What was on the screen when the author left is there after a start without faults. */
 async function leaveAndBeKilled(walker: Walker): Promise<void> {
-  walker.app.updateDocument(walker.app.document + walker.newWord());
-  const words = wordsIn(walker.app.document);
+  walker.type();
+  const words = wordsIn(walker.shownText);
   walker.device.platform.lifecycle.become("background");
   if (walker.dice.chance(50)) await walker.wait(0);
   await walker.restart(NO_FAULTS);

@@ -5,7 +5,7 @@ import {
   FULL_DISK,
   failingReads,
   NO_FAULTS,
-} from "../faulty-device";
+} from "../disk/faulty-device";
 import type { Dice } from "./dice";
 
 interface WalkFault {

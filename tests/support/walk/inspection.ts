@@ -9,7 +9,7 @@ import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Digests } from "@/platform/platform";
-import { appStorageOn } from "../workspace";
+import { appStorageOn } from "../storage/workspace";
 
 /** A document or a conversation session. */
 export interface Place {
@@ -42,7 +42,7 @@ export const INSTANT_DIGESTS: Digests = {
 
 /** Fails when a manifest, an index or a proposal is invalid, or a transaction stays unfinished. */
 export async function inspect(disk: MemoryDisk): Promise<Inspection> {
-  const { loaded, documents, agent } = await startOnCopy(disk);
+  const { loaded, documents, agent, libraryManagement } = await startOnCopy(disk);
   const { workspace: view, document, conversation, preferences } = loaded;
   assert.deepEqual(agent.locks.lockedProjectIds(), [], "A work stays locked.");
   const proposals = new Map<string, AgentProposal>();
@@ -79,6 +79,14 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
     const [first] = selections;
     if (first) addConversation((await documents.load(first)).active.conversation, projectId);
   }
+  for (const { id: libraryId, entries } of (await libraryManagement.catalog()).materials) {
+    const overview = { domain: "material", libraryId, entryId: null } as const;
+    for (const entryId of [null, ...entries.map(({ id }) => id)]) {
+      const { content } = await libraryManagement.loadDocument({ ...overview, entryId });
+      addText(content, { projectId: libraryId, id: entryId ?? OVERVIEW_ID });
+    }
+    addConversation((await libraryManagement.load(overview)).conversation, libraryId);
+  }
   const titles = new Map(trees.map(({ projectId, label }) => [projectId, label]));
   return { titles, placesOfWord, preferences, proposals };
 }
@@ -89,6 +97,7 @@ function documentsOf(node: WorkspaceTreeNode): readonly WorkspaceDocumentSelecti
 }
 
 export const ROOT_DOCUMENT_ID = "root";
+export const OVERVIEW_ID = "overview";
 
 /** The walk writes nothing but numbered words, each of them once. */
 export function wordsIn(text: string): readonly string[] {

@@ -93,11 +93,16 @@ export class Model {
     if (app.isSwitchingWorkspace) return; // what is shown may be about to be deleted
     if (app.saveState === "saved") this.mark(wordsIn(app.document), "saved");
     if (app.conversationSaveState === "saved") this.mark(wordsSaid(app), "saved");
+    if (!app.libraryWorkspace || app.libraryPending) return;
+    if (app.librarySaveState === "saved") this.mark(wordsIn(app.libraryDraft), "saved");
+    if (app.libraryConversationSaveState === "saved") {
+      this.mark(wordsSaid(app.libraryWorkspace), "saved");
+    }
   }
 
   checkScreen(app: AppState): void {
     if (app.phase !== "ready") return;
-    for (const word of [...wordsIn(app.document), ...wordsSaid(app)]) {
+    for (const word of [...wordsIn(app.document + app.libraryDraft), ...wordsSaid(app)]) {
       assert(this.words.get(word)?.state !== "deleted", `${word} was deleted and is shown again.`);
     }
   }
@@ -125,7 +130,7 @@ export class Model {
   }
 }
 
-export function wordsSaid({ conversation }: AppState): readonly string[] {
+function wordsSaid({ conversation }: Pick<AppState, "conversation">): readonly string[] {
   return allConversationMessages(conversation).flatMap(({ content }) => wordsIn(content));
 }
 

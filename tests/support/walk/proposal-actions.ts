@@ -9,11 +9,10 @@ import { proposalEffectOn } from "@/domain/proposals/documents";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { canDiscardAgentProposal, projectAgentProposals } from "@/domain/proposals/state";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
-import { NO_FAULTS } from "../faulty-device";
-import { modelConfig } from "../models";
+import { NO_FAULTS } from "../disk/faulty-device";
 import { type AgentDocument, agentTargets } from "./agent-targets";
 import { type Inspection, inspect, wordsIn } from "./inspection";
-import type { ToolCall } from "./scripted-model";
+import { ensureModel, playModel, type Script, whileTyping } from "./runs";
 import type { WalkAction, Walker } from "./walker";
 
 export const PROPOSAL_ACTIONS: Readonly<Record<string, WalkAction>> = {
@@ -25,15 +24,9 @@ export const PROPOSAL_ACTIONS: Readonly<Record<string, WalkAction>> = {
   "type where a proposal applies": { weight: 30, run: typeInTarget },
 };
 
-/** The tool calls of a run. Each `yield` gives the tool's answer. */
-type Script = Generator<ToolCall, void, string>;
-
 async function runAgent(walker: Walker): Promise<void> {
   const { dice } = walker;
-  if (!Object.values(walker.app.credentialConfiguredByModelId).includes(true)) {
-    walker.model.hasUsedRoot = true; // from now on, the root conversation names a model
-    await walker.unlessKilled(walker.app.saveModel(modelConfig("model"), "key"));
-  }
+  await ensureModel(walker);
   const open = walker.app.activeDocument;
   if (!open || walker.device.isDead) return;
   const targets = await agentTargets(walker.device.disk, open);
@@ -54,7 +47,10 @@ async function runAgent(walker: Walker): Promise<void> {
   walker.log.push(`  ${approvalMode}`);
   await keepingTypedWords(walker, () =>
     whileTyping(walker, () =>
-      playModel(walker, script(), walker.app.sendPrompt("改吧", { approvalMode })),
+      playModel(walker, script(), walker.app.sendPrompt("改吧", { approvalMode }), {
+        decide,
+        stop: walker.app.stopRun,
+      }),
     ),
   );
 }
@@ -75,29 +71,6 @@ function* remove(walker: Walker, { address, owner }: AgentDocument): Script {
   } finally {
     walker.model.wordCountAtDelete.set(summary, walker.model.wordCount);
   }
-}
-
-/** Answers the model's turns until the run has ended. In between, the author goes on working. */
-async function playModel(walker: Walker, script: Script, run: Promise<unknown>): Promise<void> {
-  const { dice, device, agent } = walker;
-  let hasEnded = false;
-  void run.finally(() => {
-    hasEnded = true;
-  });
-  for (let waits = 0; !hasEnded && !device.isDead; waits += 1) {
-    assert(waits < 1000, "The run does not end.");
-    const turn = agent.takeTurn();
-    if (turn) {
-      const { value: call } = script.next(turn.lastMessage);
-      if (dice.chance(15)) walker.type();
-      if (dice.chance(15)) await decide(walker);
-      if (dice.chance(3) && !device.isDead) walker.app.stopRun();
-      walker.log.push(`  after ${turn.lastMessage.slice(0, 120)}`, `  ${JSON.stringify(call)}`);
-      turn.answer(call ?? undefined);
-    }
-    await walker.wait(dice.pick([0, 20, 600]) ?? 0);
-  }
-  script.return();
 }
 
 async function typeInTarget(walker: Walker): Promise<void> {
@@ -215,24 +188,6 @@ async function keepingTypedWords(walker: Walker, task: () => Promise<void>): Pro
   if (gone.length === 0) return;
   const { placesOfWord } = await inspect(walker.device.disk);
   for (const word of gone) assert(placesOfWord.has(word), `${word} was typed and is lost.`);
-}
-
-/** Sometimes the author types in the midst of a task, at any of its calls to the disk. */
-async function whileTyping<T>(walker: Walker, task: () => Promise<T>): Promise<T> {
-  const { device, dice } = walker;
-  const { faults } = device;
-  const percent = dice.pick([0, 0, 1, 3]) ?? 0;
-  let keystrokesLeft = 4;
-  device.faults = (call) => {
-    const types = dice.chance(percent) && !isBlocked(walker.app, "typing");
-    if (types && keystrokesLeft-- > 0) walker.type();
-    return faults(call);
-  };
-  try {
-    return await task();
-  } finally {
-    device.faults = faults;
-  }
 }
 
 function liesIn({ placesOfWord }: Inspection, word: string, proposal: AgentProposal): boolean {

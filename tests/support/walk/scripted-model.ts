@@ -1,5 +1,5 @@
 import type { HttpFetch } from "@/platform/platform";
-import { fetchOf, sseText } from "../wire-apis";
+import { fetchOf, sseText } from "../agent/wire-apis";
 
 export interface ToolCall {
   readonly name: string;

@@ -6,10 +6,12 @@
 import assert from "node:assert";
 import { vi } from "vitest";
 import { isBlocked } from "@/application/busy-flags";
-import { NO_FAULTS } from "../faulty-device";
+import { NO_FAULTS } from "../disk/faulty-device";
 import { WALK_ACTIONS } from "./actions";
 import { Dice } from "./dice";
 import { WALK_FAULTS } from "./faults";
+import { createLibrary, LIBRARY_ACTIONS } from "./library-actions";
+import { LIBRARY_PROPOSAL_ACTIONS } from "./library-proposal-actions";
 import { PROPOSAL_ACTIONS } from "./proposal-actions";
 import { Walker } from "./walker";
 
@@ -18,6 +20,10 @@ const STEPS = 40;
 const WALK_KINDS = {
   alone: { begin: async () => {}, actions: WALK_ACTIONS },
   "with an agent": { begin: openWork, actions: { ...WALK_ACTIONS, ...PROPOSAL_ACTIONS } },
+  "with libraries": {
+    begin: (walker: Walker) => openWork(walker).then(() => createLibrary(walker)),
+    actions: { ...WALK_ACTIONS, ...LIBRARY_ACTIONS, ...LIBRARY_PROPOSAL_ACTIONS },
+  },
 };
 
 /** Needs fake timers. A failure names the seed and every step that led to it. */
@@ -79,8 +85,7 @@ async function assertUsable(walker: Walker): Promise<void> {
   if (walker.device.isDead) await walker.restart(NO_FAULTS);
   await walker.app.initialize();
   walker.type();
+  await walker.wait(0); // typing into a locked work starts its recovery
   const created = await walker.app.createWorkspace({ workspaceType: "short", title: "终" });
-  // A start that cannot look for unfinished transactions locks the work, and says so.
-  if (created.status === "failed" && created.error.message.includes("编辑已锁定")) return;
   assert(created.status === "done", `The app is stuck: ${JSON.stringify(created)}`);
 }

@@ -1,13 +1,21 @@
 import { vi } from "vitest";
 import { composeApp } from "@/application/compose";
+import { openLibrarySelection } from "@/application/libraries/state";
 import type { Outcome } from "@/application/outcome";
 import type { AppStore } from "@/application/store";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { Random } from "@/platform/platform";
-import { type FaultPlan, FaultyDevice } from "../faulty-device";
+import { type FaultPlan, FaultyDevice } from "../disk/faulty-device";
 import type { Dice } from "./dice";
-import { INSTANT_DIGESTS, inspect, type Place, ROOT_DOCUMENT_ID, wordsIn } from "./inspection";
+import {
+  INSTANT_DIGESTS,
+  inspect,
+  OVERVIEW_ID,
+  type Place,
+  ROOT_DOCUMENT_ID,
+  wordsIn,
+} from "./inspection";
 import { Model } from "./model";
 import { ScriptedModel } from "./scripted-model";
 
@@ -55,13 +63,20 @@ export class Walker {
     await vi.advanceTimersByTimeAsync(ms);
   }
 
+  get shownText(): string {
+    return this.app.libraryWorkspace ? this.app.libraryDraft : this.app.document;
+  }
+
   /** Adds a word to the open document. */
   type(): void {
-    if (!this.device.isDead) this.app.updateDocument(this.app.document + this.newWord());
+    if (this.device.isDead) return;
+    const { libraryWorkspace, updateLibraryDocument, updateDocument } = this.app;
+    (libraryWorkspace ? updateLibraryDocument : updateDocument)(this.shownText + this.newWord());
   }
 
   newWord(): string {
-    return this.model.newWord(this.app.activeDocument?.projectId ?? null);
+    const libraryId = openLibrarySelection(this.app)?.libraryId;
+    return this.model.newWord(libraryId ?? this.app.activeDocument?.projectId ?? null);
   }
 
   newTitle(): string {
@@ -100,6 +115,11 @@ export class Walker {
     for (const { id, messages } of conversationSessions(conversation)) {
       addShown(messages.map(({ content }) => content).join(), id);
     }
+    const library = openLibrarySelection(this.app);
+    if (library) {
+      const place = { projectId: library.libraryId, id: library.entryId ?? OVERVIEW_ID };
+      for (const word of wordsIn(this.app.libraryDraft)) places.set(word, [place]);
+    }
     return [...places].filter(([, all]) => all.every(matches)).map(([word]) => word);
   }
 
@@ -124,7 +144,7 @@ export class Walker {
   }
 }
 
-function seededRandom(dice: Dice): Random {
+export function seededRandom(dice: Dice): Random {
   return {
     uuid: () => `00000000-0000-4000-8000-${`${dice.below(1e9)}`.padStart(12, "0")}`,
     bytes: (count) => Uint8Array.from({ length: count }, () => dice.below(256)),
