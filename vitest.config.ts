@@ -19,7 +19,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["tests/e2e/**/*.test.ts"],
-          globalSetup: "tests/support/browser-setup.ts",
+          globalSetup: "tests/support/browser/setup.ts",
           maxWorkers: "50%", // each worker drives a Chromium with several processes
           sequence: { groupOrder: 1 },
           testTimeout: 90_000,
