@@ -4,12 +4,12 @@ import type { AgentTool } from "@/agent/loop/tool";
 import { kilnStrictToolSampling, strictObject } from "@/agent/toolkit/parameters";
 import { WEB_FETCH_TOOL_NAME, WEB_SEARCH_TOOL_NAME } from "@/domain/agent/tools/names";
 import { codePointCount } from "@/domain/core/text/code-points";
+import { oneLine } from "@/domain/core/text/one-line";
 import { webSearchProvider } from "@/domain/web-search/providers";
 import { checkWebFetchUrl } from "@/domain/web-search/public-host";
 import {
   clippedSource,
   clipText,
-  collapseWhiteSpace,
   formatWebPage,
   formatWebSearchResult,
   WEB_FETCH_CONTENT_MAX,
@@ -133,7 +133,7 @@ function readSearchRequest(
     throw new Error("联网搜索参数无效：需要字符串类型的 query。");
   }
   const { queryMaxChars } = webSearchProvider(providerId);
-  const query = collapseWhiteSpace(args.query);
+  const query = oneLine(args.query);
   if (query === "") throw new Error("查询词不能为空。");
   if (codePointCount(query) > queryMaxChars) {
     throw new Error(`查询词超过 ${queryMaxChars} 字，请精简后重试。`);

@@ -1,5 +1,7 @@
 // What the model reads of a search or a page. "Characters" are code points.
+
 import { codePointCount, truncateUnicode } from "@/domain/core/text/code-points";
+import { oneLine } from "@/domain/core/text/one-line";
 import type { WebPage, WebPageExcerpt, WebSearchHit } from "./results";
 import { hostOf } from "./urls";
 
@@ -76,13 +78,9 @@ export function clippedSource({ title, url, siteName }: WebSearchHit) {
 
 /** One line of at most `limit` characters, and "…" when there were more. */
 export function clipText(text: string, limit: number): string {
-  const line = collapseWhiteSpace(text);
+  const line = oneLine(text);
   const head = truncateUnicode(line, limit);
   return head.length < line.length ? `${head}…` : line;
-}
-
-export function collapseWhiteSpace(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
 }
 
 function normalizePageText(text: string): string {

@@ -1,6 +1,7 @@
 import type { WebSearchSession } from "@/agent/web-search/session";
+import { oneLine } from "@/domain/core/text/one-line";
 import { type WebSearchProviderId, webSearchProvider } from "@/domain/web-search/providers";
-import { collapseWhiteSpace, excerptOf } from "@/domain/web-search/result-texts";
+import { excerptOf } from "@/domain/web-search/result-texts";
 import type { WebPageExcerpt, WebSearchHit } from "@/domain/web-search/results";
 import type { Clock, HttpFetch } from "@/platform/platform";
 import { type AttemptPolicy, createAttemptRunner } from "./attempts";
@@ -67,7 +68,7 @@ export function createWebSearchSession(
     fetchUrlMaxChars,
 
     async search(request, signal) {
-      const cacheKey = `${collapseWhiteSpace(request.query).toLowerCase()}|${request.count}`;
+      const cacheKey = `${oneLine(request.query).toLowerCase()}|${request.count}`;
       const start = () =>
         attempt(
           policy("search", client.maxQps),

@@ -1,6 +1,8 @@
 // Words and numbers as the library tools show them to the model.
+
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import { MATERIAL_STAGE_LABELS, SKILL_STAGE_LABELS } from "@/domain/catalog/labels";
+import { oneLine } from "@/domain/core/text/one-line";
 
 export const DOMAIN_NOUNS: Readonly<Record<CatalogDomain, string>> = {
   material: "素材",
@@ -25,9 +27,8 @@ export function stageWithId(domain: CatalogDomain, stageId: string): string {
   return `${stageLabel(domain, stageId)}（${stageId}）`;
 }
 
-export function normalizedName(text: string): string {
-  return text.trim().replace(/\s+/g, " ");
-}
+/** The form in which entry names are stored and compared. */
+export const normalizedName = oneLine;
 
 /** Joins the parts of a line, without those whose condition did not hold. */
 export function phrase(...parts: readonly (string | false | undefined)[]): string {
