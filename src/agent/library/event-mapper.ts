@@ -93,6 +93,7 @@ export class LibraryAgentEventMapper {
 
   /** The end of a run whose loop did not end it. Nothing when the run has ended. */
   failure(failure?: unknown): LibraryAgentEvent[] {
+    if (this.ended) return [];
     return this.cancelled ? this.end("cancelled") : this.end("failed", toAppError(failure));
   }
 

@@ -51,6 +51,8 @@ export class QuillmereError extends Error {
 /** Converts any failure to the error shown to the author. */
 export function toAppError(failure: unknown): AppError {
   if (failure instanceof QuillmereError) return failure.detail;
+  // The author reads a general text. The cause is only shown to a developer: it may hold prose.
+  if (typeof __DEV__ !== "undefined" && __DEV__) console.error(failure);
   return storageError(failure) ?? { code: "unknown", message: "发生未知错误，请重试。" };
 }
 
