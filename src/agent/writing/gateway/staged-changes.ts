@@ -26,6 +26,7 @@ interface StagedChange {
   readonly writeByLane: ReadonlyMap<string, AgentProposalDocumentWrite>;
   readonly deleted: readonly WritingAgentTarget[];
   readonly bookManifest: BookProjectManifest | undefined;
+  readonly longIndex: LongWorkspaceIndex | undefined;
 }
 
 /**
@@ -51,6 +52,7 @@ export class StagedChanges {
         .filter(({ kind }) => kind === "delete")
         .flatMap(operationTargets),
       bookManifest: proposal.bookOperationBatch?.resultManifest,
+      longIndex: this.port.candidateLongIndex(this.work.projectId, proposal.id),
     };
     this.changes = [change, ...this.changes];
   }
@@ -77,8 +79,7 @@ export class StagedChanges {
   async longCandidate(): Promise<LongWorkspaceIndex | undefined> {
     if (this.work.workspaceType !== "long") return undefined;
     const latest = await this.latestInEffect(() => true);
-    if (!latest || latest.applied) return undefined;
-    return this.port.candidateLongIndex(this.work.projectId, latest.proposalId);
+    return latest?.applied ? undefined : latest?.longIndex;
   }
 
   /** A book's manifest after the run's latest proposal, while any of them is not saved. */
