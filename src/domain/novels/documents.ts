@@ -81,21 +81,14 @@ export interface NovelDocument {
   readonly chapter?: LongChapterFiles;
 }
 
-/** Cached by the identity of the index, since every save looks up its document. */
 export function novelDocument(
   index: LongWorkspaceIndex,
   documentId: string,
 ): NovelDocument | undefined {
-  const found = foundDocuments(index);
-  const known = found.get(documentId);
-  if (known) return known;
-  const document =
-    chapterDocument(index.chapters, documentId) ?? documentsBesideChapters(index).get(documentId);
-  if (document) found.set(documentId, document);
-  return document;
+  return (
+    chapterDocument(index.chapters, documentId) ?? documentsBesideChapters(index).get(documentId)
+  );
 }
-
-const foundDocuments = memoizeWeakly((_: LongWorkspaceIndex) => new Map<string, NovelDocument>());
 
 /** The id of a chapter's file is "file_", the chapter's id, a colon and a role. */
 function chapterDocument(

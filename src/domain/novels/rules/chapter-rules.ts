@@ -2,7 +2,7 @@ import { byId } from "@/domain/core/lists/by-id";
 import { validateUniqueValues } from "@/domain/core/lists/distinct";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { memoizedRule, sameIn } from "./memoized-rule";
+import { memoizedRule } from "./memoized-rule";
 
 type Chapters = Pick<LongWorkspaceIndex, "chapters" | "characters"> &
   Pick<LongPlot, "chapterCards">;
@@ -34,5 +34,4 @@ export const validateChapterFileIndex = memoizedRule(
       if (!places.has(id)) addIssue(["chapters"], `Missing three-file index for chapter ${id}.`);
     }
   },
-  { chapterCards: sameIn("id") },
 );

@@ -810,10 +810,7 @@ async function schemaWithoutFastPaths() {
     withFastPath: (schema: unknown) => schema,
     memoizedSchema: (schema: unknown) => schema,
   }));
-  vi.doMock("./passing-once", async (importOriginal) => ({
-    ...(await importOriginal<typeof import("./memoized-rule")>()),
-    memoizedRule: (rule: unknown) => rule,
-  }));
+  vi.doMock("./memoized-rule", () => ({ memoizedRule: (rule: unknown) => rule }));
   vi.doMock("@/domain/novels/files/references", async (importOriginal) => ({
     ...(await importOriginal<typeof import("@/domain/novels/files/references")>()),
     filesPlainlyDiffer: () => false,

@@ -14,7 +14,7 @@ import {
 import { validateChapterFileIndex } from "./chapter-rules";
 import { validateIndexEntities } from "./entity-rules";
 import { validateLedger } from "./ledger-rules";
-import { lackingOnly, memoizedRule } from "./memoized-rule";
+import { memoizedRule } from "./memoized-rule";
 import { validatePlot } from "./plot-rules";
 import { validateIndexProjection } from "./projection-rules";
 
@@ -56,9 +56,6 @@ export function validateLongWorkspaceIndexSnapshot(
   validateIndexProjection(index, addIssue);
 }
 
-const validateFilesOfSoundRecords = memoizedRule(
-  (files: FileLists, addIssue) => {
-    if (!filesPlainlyDiffer(files)) validateFileReferences(files, addIssue);
-  },
-  { chapters: lackingOnly(() => true) }, // removing files cannot create a duplicate
-);
+const validateFilesOfSoundRecords = memoizedRule((files: FileLists, addIssue) => {
+  if (!filesPlainlyDiffer(files)) validateFileReferences(files, addIssue);
+});

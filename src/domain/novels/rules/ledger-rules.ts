@@ -12,7 +12,7 @@ import {
 import type { LongPlot, LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
 import { validateIds } from "./list-rules";
-import { lackingOnly, memoizedRule, sameIn } from "./memoized-rule";
+import { memoizedRule } from "./memoized-rule";
 import { beatsById } from "./placed-beats";
 
 type Commits = readonly LongLedgerCommit[];
@@ -54,7 +54,6 @@ const validateMemberships = memoizedRule(
   ) => {
     indexLedgerCommitMemberships(commits, byId(chapterCards), addIssue);
   },
-  { chapterCards: sameIn("id") },
 );
 
 function validateRecordedChapters(
@@ -83,14 +82,10 @@ function validateRecordedChapters(
   }
 }
 
-const validateDecisionsBothWays = memoizedRule(
-  (decisions: Decisions, addIssue) => {
-    validateDecisions(decisions, addIssue);
-    validateBindings(decisions, addIssue);
-  },
-  // Removing a placement without a commit cannot break a ledger that was valid.
-  { placements: lackingOnly(({ commitId }) => commitId === null) },
-);
+const validateDecisionsBothWays = memoizedRule((decisions: Decisions, addIssue) => {
+  validateDecisions(decisions, addIssue);
+  validateBindings(decisions, addIssue);
+});
 
 /** Each commit decides placements and beats of its own chapters. */
 function validateDecisions(

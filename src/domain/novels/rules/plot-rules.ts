@@ -16,7 +16,7 @@ import type {
 } from "@/domain/novels/plot";
 import { hasBeforeCycle } from "./event-cycles";
 import { validateIds, validateOrder, validateOrderWithin } from "./list-rules";
-import { memoizedRule, sameIn } from "./memoized-rule";
+import { memoizedRule } from "./memoized-rule";
 
 /** The records of a plot by their ids. */
 interface PlotTables {
@@ -183,34 +183,31 @@ const validateStory = memoizedRule((story: Story, addIssue) => {
 
 type PlacementRuleInput = Pick<LongPlot, "narrativePlacements" | "storyEvents" | "chapterCards">;
 
-const validatePlacements = memoizedRule(
-  (plot: PlacementRuleInput, addIssue) => {
-    const { narrativePlacements } = plot;
-    const [events, chapterCards] = [byId(plot.storyEvents), byId(plot.chapterCards)];
-    const place = ["plot", "narrativePlacements"];
-    validateIds(narrativePlacements, place, "narrative-placement id", addIssue);
-    narrativePlacements.forEach(({ eventId, chapterCardId }, i) => {
-      if (!events.has(eventId)) {
-        addIssue([...place, i, "eventId"], "Narrative placement must reference an existing event.");
-      }
-      if (!chapterCards.has(chapterCardId)) {
-        addIssue(
-          [...place, i, "chapterCardId"],
-          "Narrative placement must reference an existing chapter card.",
-        );
-      }
-    });
-    validateOrderWithin(
-      narrativePlacements,
-      "chapterCardId",
-      "orderInChapter",
-      place,
-      "Narrative placement order in",
-      addIssue,
-    );
-  },
-  { chapterCards: sameIn("id") },
-);
+const validatePlacements = memoizedRule((plot: PlacementRuleInput, addIssue) => {
+  const { narrativePlacements } = plot;
+  const [events, chapterCards] = [byId(plot.storyEvents), byId(plot.chapterCards)];
+  const place = ["plot", "narrativePlacements"];
+  validateIds(narrativePlacements, place, "narrative-placement id", addIssue);
+  narrativePlacements.forEach(({ eventId, chapterCardId }, i) => {
+    if (!events.has(eventId)) {
+      addIssue([...place, i, "eventId"], "Narrative placement must reference an existing event.");
+    }
+    if (!chapterCards.has(chapterCardId)) {
+      addIssue(
+        [...place, i, "chapterCardId"],
+        "Narrative placement must reference an existing chapter card.",
+      );
+    }
+  });
+  validateOrderWithin(
+    narrativePlacements,
+    "chapterCardId",
+    "orderInChapter",
+    place,
+    "Narrative placement order in",
+    addIssue,
+  );
+});
 
 function validateThread(
   { id, status, truthEventId, beats }: LongForeshadowing,

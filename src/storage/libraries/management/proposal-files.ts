@@ -5,7 +5,6 @@ import {
   libraryProposalSchema,
 } from "@/domain/catalog/library/proposal";
 import { QuillmereError } from "@/domain/core/app-error";
-import { LruCache } from "@/domain/core/lru-cache";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { assertFileTreeEntry } from "@/storage/files/backend/file-tree-backend";
@@ -31,16 +30,8 @@ const indexSchema = v.strictObject({
   proposals: v.array(v.strictObject({ path: v.string(), sessionId: v.string() })),
 });
 
-const CACHED_CHARACTERS = 8_000_000;
-const RECORD_CHARACTERS = 500;
-
 /** The proposal files of libraries. Callers hold the library's locks. */
 export class LibraryProposalFiles {
-  /** By path, valid while the file's version is. Every load lists the open session's proposals. */
-  private readonly cache = new LruCache<{ proposal: LibraryProposal; version: string }>(
-    CACHED_CHARACTERS,
-  );
-
   constructor(private readonly files: LibraryFiles) {}
 
   /**
@@ -113,13 +104,8 @@ export class LibraryProposalFiles {
   private async readAt(library: OpenLibrary, path: string): Promise<LibraryProposal> {
     const { backend } = this.files;
     const file = joinWorkspacePath(library.root, path);
-    const version = await backend.fileVersion(file);
-    const cached = this.cache.get(file);
-    if (cached?.version === version) return cached.proposal;
     const proposal = await readValidatedJson(backend, file, libraryProposalSchema);
     assertIdentity(library, proposal, path);
-    const weight = RECORD_CHARACTERS + proposal.baseContent.length + proposal.mutation.text.length;
-    if (version !== null) this.cache.put(file, { proposal, version }, weight);
     return proposal;
   }
 }

@@ -111,14 +111,6 @@ export class AgentCatalogReader {
     });
   }
 
-  /** Changes whenever the entry's file does; null when there is none. */
-  entryVersion(domain: CatalogDomain, libraryId: string, entryId: string): Promise<string | null> {
-    return this.enqueue(async () => {
-      const { library, entry } = await this.findEntry(domain, libraryId, entryId);
-      return this.options.backend.fileVersion(catalogProjectEntryPath(library, entry.path));
-    });
-  }
-
   /** Ignores letter case. What is missing is reported in the result. */
   search(request: CatalogSearchRequest): Promise<CatalogSearchResult> {
     return this.enqueue(async () => {

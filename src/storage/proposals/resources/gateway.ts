@@ -20,7 +20,6 @@ import {
   descriptorResult,
   MAX_DIAGNOSTICS,
 } from "./descriptions";
-import { MaterialMetadataCache } from "./material-cache";
 import { queryMaterialEntries } from "./material-queries";
 import { loadBookSkill } from "./skills/book";
 import { loadLongSkill } from "./skills/long";
@@ -34,8 +33,6 @@ export interface ResourceDescription {
 
 /** What agents see of the libraries bound to a work. Every call reads the bindings afresh. */
 export class AgentResourceGateway {
-  private readonly materialMetadata = new MaterialMetadataCache();
-
   constructor(
     private readonly bindings: AgentResourceStorage,
     private readonly catalog: AgentCatalogReader,
@@ -71,9 +68,7 @@ export class AgentResourceGateway {
     const entries = source.entries.filter(
       ({ descriptor: { available, kind } }) => available && kind === (query.materialKind ?? kind),
     );
-    return withinLimits(
-      await queryMaterialEntries({ ...source, entries }, this.materialMetadata, query, signal),
-    );
+    return withinLimits(await queryMaterialEntries({ ...source, entries }, query, signal));
   }
 
   async loadSkill(
@@ -104,8 +99,6 @@ export class AgentResourceGateway {
       diagnostics: diagnostics.map(agentResourceDiagnosticText),
       read: ({ descriptor: { libraryId, entryId } }) =>
         unlessStopped(signal, () => catalog.read(domain, libraryId, entryId)),
-      fileVersion: ({ descriptor: { libraryId, entryId } }) =>
-        unlessStopped(signal, () => catalog.entryVersion(domain, libraryId, entryId)),
     };
   }
 }

@@ -3,7 +3,12 @@ import type {
   MaterialRevision,
   ToolIntentOf,
 } from "@/domain/agent/workspace-port";
-import { materialPreview } from "@/domain/catalog/material-metadata";
+import { parseMaterialMarkdown } from "@/domain/catalog/material-markdown";
+import {
+  type MaterialMetadata,
+  materialPreview,
+  resolveMaterialMetadata,
+} from "@/domain/catalog/material-metadata";
 import {
   bookResourceEntryShortName,
   matchByTiers,
@@ -11,16 +16,26 @@ import {
 } from "@/domain/catalog/resource-titles";
 import { textFrom, textStart } from "@/domain/core/text/cut-text";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
+import type { CatalogEntryRead } from "./catalog-reader";
 import type { BoundEntry } from "./descriptions";
-import type { MaterialMetadataCache, MaterialSummary } from "./material-cache";
 import { bookAttachedContent, type ResourceToolSource } from "./tool-source";
 
 const MATERIAL_QUERY_PAGE_SIZE = 32;
 const MAX_NOTICES = 20;
 const SNIPPET_LENGTH = 220;
 const SNIPPET_LEAD = 40;
+const CONFIGURED_NAME_MAX_LENGTH = 512;
 
 type MaterialQuery = ToolIntentOf<"query_linked_material_entries">;
+
+/** What a listing needs of a material's body. */
+interface MaterialSummary {
+  readonly revision: string;
+  readonly metadata: MaterialMetadata;
+  /** The header's name, uncut. */
+  readonly configuredName: string | undefined;
+  readonly hasBody: boolean;
+}
 
 interface Hit {
   readonly entry: BoundEntry;
@@ -31,11 +46,10 @@ interface Hit {
 /** Lists, searches or reads the materials of the source, which are all available. */
 export function queryMaterialEntries(
   source: ResourceToolSource,
-  cache: MaterialMetadataCache,
   query: MaterialQuery,
   signal: AbortSignal,
 ): Promise<AgentMaterialResult> {
-  const call = new MaterialCall(source, cache, query, signal);
+  const call = new MaterialCall(source, query, signal);
   return query.mode === "read" ? call.readMaterial() : call.findMaterials();
 }
 
@@ -48,7 +62,6 @@ class MaterialCall {
 
   constructor(
     private readonly source: ResourceToolSource,
-    private readonly cache: MaterialMetadataCache,
     private readonly query: MaterialQuery,
     private readonly signal: AbortSignal,
   ) {
@@ -100,7 +113,8 @@ class MaterialCall {
 
   private async readTarget(entry: BoundEntry): Promise<AgentMaterialResult> {
     const { title, kind, runtimeId } = entry.descriptor;
-    const { read, summary } = await this.readAfresh(entry);
+    const read = await this.source.read(entry);
+    const summary = summarize(entry, read);
     if (read.truncated) this.diagnostics.add("[content-truncated] 素材正文超过单次工具读取上限。");
     const { revision } = summary;
     const hasChanged = (this.query.expectedRevision ?? revision) !== revision;
@@ -126,16 +140,13 @@ class MaterialCall {
   }
 
   private async lookUp(entry: BoundEntry): Promise<Hit> {
-    const version = await this.source.fileVersion(entry);
-    const summary =
-      this.cache.current(entry, version) ??
-      this.cache.remember(entry, version, await this.source.read(entry));
-    return { entry, summary };
+    return { entry, summary: summarize(entry, await this.source.read(entry)) };
   }
 
   private async search(entry: BoundEntry): Promise<Hit | null> {
     const { runtimeId, title } = entry.descriptor;
-    const { read, summary } = await this.readAfresh(entry);
+    const read = await this.source.read(entry);
+    const summary = summarize(entry, read);
     if (read.truncated) {
       this.diagnostics.add(`[content-truncated] ${runtimeId} 搜索只覆盖了读取上限内的正文。`);
     }
@@ -144,12 +155,6 @@ class MaterialCall {
     if (position === -1 && !labels.some((label) => label?.includes(this.text))) return null;
     const around = textStart(textFrom(read.content, position - SNIPPET_LEAD), SNIPPET_LENGTH);
     return { entry, summary, snippet: materialPreview(around, SNIPPET_LENGTH) };
-  }
-
-  private async readAfresh(entry: BoundEntry) {
-    const version = await this.source.fileVersion(entry);
-    const read = await this.source.read(entry);
-    return { read, summary: this.cache.remember(entry, version, read) };
   }
 
   private unreadable({ descriptor: { title, runtimeId } }: BoundEntry): null {
@@ -188,6 +193,17 @@ class MaterialCall {
     const diagnostics = [...this.diagnostics];
     return { content, complete: diagnostics.length === 0, itemCount, diagnostics, entryRevisions };
   }
+}
+
+function summarize(entry: BoundEntry, { content, descriptor }: CatalogEntryRead): MaterialSummary {
+  const { name } = parseMaterialMarkdown(content);
+  const { entryId: id } = entry.descriptor;
+  return {
+    revision: descriptor.updatedAt,
+    metadata: resolveMaterialMetadata({ id, title: entry.entryTitle, content }),
+    configuredName: name && name.length <= CONFIGURED_NAME_MAX_LENGTH ? name : undefined,
+    hasBody: /\S/.test(content),
+  };
 }
 
 function hitLines({ entry, summary: { metadata }, snippet }: Hit): readonly string[] {

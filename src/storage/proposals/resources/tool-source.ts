@@ -9,7 +9,6 @@ export interface ResourceToolSource {
   /** What was wrong with the bound libraries, as lines for the tool's result. */
   readonly diagnostics: readonly string[];
   read(entry: BoundEntry): Promise<CatalogEntryRead>;
-  fileVersion(entry: BoundEntry): Promise<string | null>;
 }
 
 /** The body to show; that of a truncated read ends in a note which says so. */
