@@ -35,7 +35,8 @@ function run(fetch: HttpFetch) {
     { ...UNUSED_SESSION_PORTS, platform },
   );
   return async () => {
-    for await (const event of session.run(runContext("https://model.example/v1"))) {
+    const { signal } = new AbortController();
+    for await (const event of session.run(runContext("https://model.example/v1"), signal)) {
       if (event.type === "run-end" && event.error) throw new Error(event.message);
     }
   };

@@ -136,9 +136,6 @@ export class LibraryRun {
     const { mapper } = this;
     const { signal } = this.controller;
     try {
-      // An idle agent ignores `abort`, so nothing may be awaited between here and its prompt.
-      failIfAborted(signal);
-      onAbort(signal, () => prepared.agent.abort());
       await runAgentWithTurnRetries({
         ...prepared,
         runId: this.spec.runId,

@@ -46,14 +46,10 @@ export interface AgentLifecycleInput {
  * until the agent has ended, so that no request outlives its task.
  */
 export async function runAgentLifecycle(input: AgentLifecycleInput): Promise<SubagentOutcome> {
-  const { run, agent, projector } = input;
+  const { run, projector } = input;
   const turns = new ChildTurns(input);
-  const stopListening = onAbort(run.signal, () => {
-    projector.requestCancellation();
-    agent.abort();
-  });
-  // An idle agent ignores `abort`, so nothing may be awaited between this check and its prompt.
-  const work = run.accepting() ? turns.runToEnd() : undefined;
+  const stopListening = onAbort(run.signal, () => projector.requestCancellation());
+  const work = turns.runToEnd();
   await Promise.race([work, run.stopped]);
   const outcome = run.complete(turns.outcome());
   await work;

@@ -52,11 +52,8 @@ export async function runOneShot(run: OneShotRun, services: OneShotServices): Pr
   const { runId, model, signal } = run;
   const { keys, platform, retryPolicy } = services;
   const apiKey = (await keys.getApiKey(model.id).catch(unreadableKey)) ?? "";
-  // An idle agent ignores `abort`, so nothing is awaited between this check and its prompt.
   run.assertNotStopped();
   const { agent, classifyFailure } = buildAgent(run, apiKey, platform);
-  const abort = () => agent.abort();
-  signal.addEventListener("abort", abort);
   try {
     run.onStart?.();
     await runAgentWithTurnRetries({
@@ -78,9 +75,6 @@ export async function runOneShot(run: OneShotRun, services: OneShotServices): Pr
     run.assertNotStopped(); // a stop during the wait for a retry comes as a failure
     const { code, message } = safeAgentMessageError(cause, model);
     throw new QuillmereError(code, message, { cause });
-  } finally {
-    signal.removeEventListener("abort", abort);
-    abort();
   }
 }
 

@@ -41,10 +41,9 @@ export interface WritingAgentRunContext {
 export interface WritingAgentSessionPort {
   /**
    * Lazy. Either it fails before its first event, or it goes from one "run-start" to one "run-end".
-   * A consumer that stops reading ends the run.
+   * A consumer that stops reading ends the run, and so does the signal.
    */
-  run(context: WritingAgentRunContext): AsyncIterable<WritingAgentEvent>;
-  stop(runId: string): void;
+  run(context: WritingAgentRunContext, signal: AbortSignal): AsyncIterable<WritingAgentEvent>;
   /** Whether a waiting question took the answer. */
   answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean;
   cancelQuestion(runId: string, questionId: string, reason: string): boolean;

@@ -25,8 +25,9 @@ function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
   };
   const service = new WritingAgentServiceV1(
     {
-      async *run(context) {
+      async *run(context, signal) {
         session.runs.push(context);
+        signal.addEventListener("abort", () => session.stops.push(context.runId));
         try {
           yield { type: "run-start" } as WritingAgentEvent;
           yield { type: "run-end" } as WritingAgentEvent;
@@ -34,7 +35,6 @@ function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
           session.closed += 1;
         }
       },
-      stop: (runId) => session.stops.push(runId),
       answerQuestion: () => true,
       cancelQuestion: () => true,
     },

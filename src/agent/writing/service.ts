@@ -22,16 +22,10 @@ export interface WritingAgentServiceOptions {
   };
 }
 
-interface ActiveRun {
-  readonly runId: string;
-  cancelled: boolean;
-  sessionStarted: boolean;
-}
-
 /** The entry of every writing run: prepares it and hands it to the session, one at a time. */
 export class WritingAgentServiceV1 {
   private readonly contextBuilder: WritingAgentContextBuilderV1;
-  private active: ActiveRun | undefined;
+  private active: { readonly runId: string; readonly stop: AbortController } | undefined;
 
   constructor(
     private readonly session: WritingAgentSessionPort,
@@ -43,27 +37,20 @@ export class WritingAgentServiceV1 {
   /** Lazy. A failure while preparing is thrown before the first event, with no "run-end". */
   async *run(request: WritingAgentRunRequest): AsyncGenerator<WritingAgentEvent, void> {
     if (this.active) throw new QuillmereError("busy", "已有一个生成任务正在运行。");
-    const run: ActiveRun = { runId: request.runId, cancelled: false, sessionStarted: false };
-    this.active = run;
+    const stop = new AbortController();
+    this.active = { runId: request.runId, stop };
     try {
       let context = await this.contextBuilder.build(request);
-      if (!run.cancelled) context = await this.withCollaborators(context, request);
-      if (run.cancelled) {
-        yield* cancelledBeforeSession(context, this.options.clock.now());
-        return;
-      }
-      // No await since the check above: a stop either came before it or reaches the session.
-      run.sessionStarted = true;
-      yield* this.session.run(context);
+      if (!stop.signal.aborted) context = await this.withCollaborators(context, request);
+      if (stop.signal.aborted) yield* cancelledBeforeSession(context, this.options.clock.now());
+      else yield* this.session.run(context, stop.signal);
     } finally {
       this.active = undefined;
     }
   }
 
   stop(runId: string): void {
-    if (this.active?.runId !== runId) return;
-    this.active.cancelled = true;
-    if (this.active.sessionStarted) this.session.stop(runId);
+    if (this.active?.runId === runId) this.active.stop.abort();
   }
 
   /** False when no question of an active run took the answer. */

@@ -3,6 +3,7 @@ import type { Agent, AgentListener } from "@/agent/loop/agent";
 import type { Awaitable } from "@/agent/loop/config";
 import { type AgentEvent, endedReply } from "@/agent/loop/events";
 import type { AgentMessage } from "@/agent/loop/messages";
+import { onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { textStart } from "@/domain/core/text/cut-text";
 import {
@@ -38,7 +39,7 @@ export interface TurnRetryOptions {
   readonly agent: Agent;
   readonly initialPrompt: AgentMessage;
   readonly runId: string;
-  /** Cuts a wait short. A request in flight is stopped by aborting the agent. */
+  /** Aborts the agent, and cuts a wait short. */
   readonly signal?: AbortSignal | undefined;
   readonly retryPolicy?: RetryPolicy | undefined;
   readonly classifyFailure?: FailureClassifier | undefined;
@@ -64,6 +65,9 @@ const MAX_REASON_LENGTH = 4000;
 /** Prompts the agent, and repeats each turn that fails for a passing reason. */
 export async function runAgentWithTurnRetries(options: TurnRetryOptions): Promise<void> {
   const { agent, initialPrompt, signal } = options;
+  // An idle agent ignores `abort`, so nothing may be awaited between this check and its prompt.
+  if (signal?.aborted) return;
+  const stopListening = onAbort(signal, () => agent.abort());
   const policy = resolveRetryPolicy(options.retryPolicy);
   const attempts = new TurnAttempts(options, policy);
   const unsubscribe = agent.subscribe((event, runSignal) => attempts.observe(event, runSignal));
@@ -75,6 +79,7 @@ export async function runAgentWithTurnRetries(options: TurnRetryOptions): Promis
       await agent.continue();
     }
   } finally {
+    stopListening();
     unsubscribe();
   }
 }

@@ -7,6 +7,7 @@ import { createMobileAgent } from "@/agent/loop/mobile-agent";
 import { attachmentHistory } from "@/agent/toolkit/attachment-messages";
 import type { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper";
 import { createModelConnection, type ModelConnection } from "@/agent/toolkit/model-connection";
+import { onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { EventStream } from "@/agent/transport/stream/event-stream";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
@@ -32,7 +33,6 @@ export class WritingRun {
   private readonly queue = new EventStream(isWritingAgentTerminalEvent, () => undefined);
   /** Ends the context preparation and the waits before retries. */
   private readonly controller = new AbortController();
-  private cancelled = false;
   private replyCount = 0;
 
   constructor(
@@ -40,6 +40,8 @@ export class WritingRun {
     private readonly inputs: RunInputs,
     private readonly mapper: KilnWritingAgentEventMapperV1,
     private readonly services: SessionServices,
+    /** The author's stop. */
+    private readonly stopSignal: AbortSignal,
   ) {
     const { platform, idleTimeoutMs } = services;
     const { apiKey, history, webSearch } = inputs;
@@ -63,6 +65,7 @@ export class WritingRun {
   }
 
   async *events(): AsyncGenerator<WritingAgentEvent, void> {
+    const stopListening = onAbort(this.stopSignal, () => this.stop());
     try {
       yield* this.mapper.startIfNeeded();
       try {
@@ -73,20 +76,22 @@ export class WritingRun {
       }
       for await (const event of this.queue) yield event;
     } finally {
+      stopListening();
       this.queue.end();
       this.controller.abort();
-      this.agent.abort();
       this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已结束。");
     }
   }
 
-  stop(): void {
-    this.cancelled = true;
+  private get cancelled(): boolean {
+    return this.stopSignal.aborted;
+  }
+
+  private stop(): void {
     this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已停止。");
     this.mapper.requestCancellation();
     this.inputs.webSearch.close();
     this.controller.abort();
-    this.agent.abort();
   }
 
   /** Not through the queue: the consumer saves a checkpoint before it asks for the next event. */
@@ -116,8 +121,6 @@ export class WritingRun {
   }
 
   private async runTurns(): Promise<void> {
-    // An idle agent ignores `abort`, so nothing may be awaited between this check and its prompt.
-    if (this.cancelled) return this.end();
     try {
       await runWritingAgentTurns({
         agent: this.agent,

@@ -52,7 +52,13 @@ function openSession({ getApiKey = async () => "key", execute, ...options }: Set
       return execute?.(id, ...rest) ?? toolText("好了");
     },
   });
-  const session = createKilnMobileAgentSession(
+  const stops = new Map<string, AbortController>();
+  const stopOf = (runId: string) => {
+    const stop = stops.get(runId) ?? new AbortController();
+    stops.set(runId, stop);
+    return stop;
+  };
+  const port = createKilnMobileAgentSession(
     { getApiKey },
     {
       ...UNUSED_SESSION_PORTS,
@@ -64,6 +70,13 @@ function openSession({ getApiKey = async () => "key", execute, ...options }: Set
       ...options,
     },
   );
+
+  const session = {
+    run: (spec: WritingAgentRunContext) => port.run(spec, stopOf(spec.runId).signal),
+    stop: (runId: string) => stopOf(runId).abort(),
+    answerQuestion: port.answerQuestion.bind(port),
+    cancelQuestion: port.cancelQuestion.bind(port),
+  };
 
   /** Reads a run to its end, and checks what must hold of every run. */
   async function run(
@@ -81,6 +94,7 @@ function openSession({ getApiKey = async () => "key", execute, ...options }: Set
       0,
       types.length - 1,
     ]);
+    stops.clear();
     await requestsClosed();
     const notices = events.flatMap((event) =>
       event.type === "retry-scheduled" ? event.summary : [],

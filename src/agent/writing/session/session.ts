@@ -23,41 +23,34 @@ export function createKilnMobileAgentSession(
 
 class WritingAgentSession implements WritingAgentSessionPort {
   private current: WritingRun | undefined;
-  /** Runs that were stopped before they became the current one. */
-  private readonly pendingStops = new Set<string>();
 
   constructor(private readonly services: SessionServices) {}
 
-  async *run(spec: WritingAgentRunContext): AsyncGenerator<WritingAgentEvent, void> {
-    const { services, pendingStops } = this;
+  async *run(
+    spec: WritingAgentRunContext,
+    signal: AbortSignal,
+  ): AsyncGenerator<WritingAgentEvent, void> {
+    const { services } = this;
     const { clock } = services.platform;
     const { webToolEventSummary } = services.webSearch;
     const mapper = new KilnWritingAgentEventMapperV1(spec, clock, webToolEventSummary);
     let inputs: RunInputs | undefined;
     let run: WritingRun | undefined;
     try {
-      inputs = await this.loadInputs(spec);
-      // No await from this check until the run is the current one: a stop there would be lost.
-      if (!inputs || pendingStops.has(spec.runId)) {
+      inputs = await this.loadInputs(spec, signal);
+      if (!inputs) {
         yield* mapper.startIfNeeded();
         const end = mapper.terminalIfNeeded("cancelled");
         if (end) yield end;
         return;
       }
-      run = new WritingRun(spec, inputs, mapper, services);
+      run = new WritingRun(spec, inputs, mapper, services, signal);
       this.current = run;
       yield* run.events();
     } finally {
-      pendingStops.delete(spec.runId);
       if (this.current === run) this.current = undefined;
       inputs?.webSearch.close();
     }
-  }
-
-  stop(runId: string): void {
-    const run = this.running(runId);
-    if (run) run.stop();
-    else this.pendingStops.add(runId);
   }
 
   answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
@@ -74,13 +67,16 @@ class WritingAgentSession implements WritingAgentSessionPort {
   }
 
   /** Gives up as soon as it notices a stop. */
-  private async loadInputs(spec: WritingAgentRunContext): Promise<RunInputs | undefined> {
+  private async loadInputs(
+    spec: WritingAgentRunContext,
+    signal: AbortSignal,
+  ): Promise<RunInputs | undefined> {
     const { secrets, attachments: images, webSearch } = this.services;
-    const { runId, model, attachments, history, contextCompaction, userMessage } = spec;
-    if (this.pendingStops.has(runId)) return undefined;
+    const { model, attachments, history, contextCompaction, userMessage } = spec;
+    if (signal.aborted) return undefined;
     assertAttachmentModel(model, attachments, history);
     const storedKey = await secrets.getApiKey(model.id);
-    if (this.pendingStops.has(runId)) return undefined;
+    if (signal.aborted) return undefined;
     return {
       apiKey: usableApiKey(storedKey, model),
       // With compaction the run prepares its history itself.
