@@ -51,7 +51,7 @@ export async function requestSummary(
   signal: AbortSignal,
 ): Promise<string> {
   const { platform, config, apiKey } = runtime;
-  const { models, model } = createMobileModelRuntime(platform, config, apiKey);
+  const { stream, model } = createMobileModelRuntime(platform, config, apiKey);
   const requestOptions = mobileRequestOptions(config, runtime.settings);
   const requestId = platform.random.uuid();
   const generationLimit = summaryGenerationLimit(model, text);
@@ -83,8 +83,7 @@ export async function requestSummary(
     systemPrompt: SUMMARY_SYSTEM_PROMPT,
     messages: [{ role: "user", content: text, timestamp: platform.clock.now() } as const],
   };
-  const start = (stop: AbortSignal) =>
-    models.streamSimple(model, context, { ...options, signal: stop });
+  const start = (stop: AbortSignal) => stream(model, context, { ...options, signal: stop });
 
   let failure: SummaryFailure | undefined;
   try {

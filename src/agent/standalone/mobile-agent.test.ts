@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { fauxAssistantMessage } from "@/agent/standalone/scripted/replies";
 import { contentText } from "@/agent/transport/messages/system-messages";
-import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
 import { webRandom } from "@/platform/web-random";
 import { callsReply, testTool, transcriptOf } from "../../../tests/support/agent/agent-loop";
 import { scriptedModels, sessionOnFile } from "../../../tests/support/agent/standalone";

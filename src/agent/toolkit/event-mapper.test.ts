@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AgentToolResult } from "@/agent/loop/tool";
-import { fauxAssistantMessage, fauxText, fauxThinking } from "@/agent/transport/scripted/replies";
+import { fauxAssistantMessage, fauxText, fauxThinking } from "@/agent/standalone/scripted/replies";
 import { QuillmereError } from "@/domain/core/app-error";
 import { scriptedAgent, toolText } from "../../../tests/support/agent/agent-loop";
 import { KilnWritingAgentEventMapperV1 } from "./event-mapper";

@@ -35,10 +35,10 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
   const requestOptions = mobileRequestOptions(config, runSettings);
   const { fetch, classifyFailure } = createRetryRequestBoundary(platform.fetch);
   const { random } = platform;
-  const { models, model } = createMobileModelRuntime({ fetch, random }, config, apiKey, timeouts);
+  const { stream, model } = createMobileModelRuntime({ fetch, random }, config, apiKey, timeouts);
   // An empty key would be refused; without one, the runtime sends its placeholder to a local model.
   const key = apiKey === "" ? {} : { apiKey };
   const streamFn: StreamFn = (requested, context, given) =>
-    models.streamSimple(requested, context, { ...given, ...key, ...requestOptions, maxRetries: 0 });
+    stream(requested, context, { ...given, ...key, ...requestOptions, maxRetries: 0 });
   return { model, streamFn, classifyFailure };
 }

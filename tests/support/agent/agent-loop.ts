@@ -3,10 +3,10 @@ import type { AgentEvent } from "@/agent/loop/events";
 import { isModelMessage } from "@/agent/loop/messages";
 import { createMobileAgent, type MobileAgentOptions } from "@/agent/loop/mobile-agent";
 import type { AgentTool } from "@/agent/loop/tool";
+import { createFauxCore, type FauxResponseStep } from "@/agent/standalone/scripted/core";
+import { fauxAssistantMessage } from "@/agent/standalone/scripted/replies";
 import type { AssistantMessage, Message, ToolCall } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
-import { createFauxCore, type FauxResponseStep } from "@/agent/transport/scripted/core";
-import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
 
 /** An agent whose model plays back these replies; a text is a reply of that text. */
 export function scriptedAgent(

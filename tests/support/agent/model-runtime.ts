@@ -18,8 +18,8 @@ export function runtimeOver(answer: HttpFetch, config: CustomModelConfig, apiKey
     requests.push({ headers: new Headers(request?.headers), body: JSON.parse(`${request?.body}`) });
     return answer(url, request);
   };
-  const { models, model } = createMobileModelRuntime({ fetch, random: webRandom }, config, apiKey);
+  const { stream, model } = createMobileModelRuntime({ fetch, random: webRandom }, config, apiKey);
   const ask = (context: Context, options: StreamOptions = {}) =>
-    models.streamSimple(model, context, { ...mobileRequestOptions(config), ...options }).result();
+    stream(model, context, { ...mobileRequestOptions(config), ...options }).result();
   return { ask, requests };
 }

@@ -1,13 +1,13 @@
 import type { AgentMessage } from "@/agent/loop/messages";
 import { MemoryFileSystem } from "@/agent/standalone/environment/memory-file-system";
+import { createMobileAuthContext } from "@/agent/standalone/models/auth";
+import { InMemoryCredentialStore } from "@/agent/standalone/models/credential-store";
+import { createModels } from "@/agent/standalone/models/registry";
 import { getOrThrow } from "@/agent/standalone/results/result";
+import type { FauxOptions } from "@/agent/standalone/scripted/core";
+import { fauxProvider } from "@/agent/standalone/scripted/provider";
 import type { NewEntry, SessionEntry } from "@/agent/standalone/sessions/entries";
 import { createMobileJsonlSessionRepo } from "@/agent/standalone/sessions/jsonl-repo";
-import { createMobileAuthContext } from "@/agent/transport/runtime/auth";
-import { InMemoryCredentialStore } from "@/agent/transport/runtime/credential-store";
-import { createModels } from "@/agent/transport/runtime/registry";
-import type { FauxOptions } from "@/agent/transport/scripted/core";
-import { fauxProvider } from "@/agent/transport/scripted/provider";
 import { webRandom } from "@/platform/web-random";
 
 export function userMessage(content: string, timestamp = 1): AgentMessage {

@@ -1,17 +1,17 @@
 import { expect, test } from "vitest";
 import type { AgentMessage } from "@/agent/loop/messages";
 import { getOrThrow } from "@/agent/standalone/results/result";
-import { buildSessionContext } from "@/agent/standalone/sessions/context";
-import type { SessionEntry } from "@/agent/standalone/sessions/entries";
-import { InMemorySessionRepo } from "@/agent/standalone/sessions/memory-repo";
-import { type AssistantMessage, type Message, zeroUsage } from "@/agent/transport/messages/message";
-import { contentText } from "@/agent/transport/messages/system-messages";
 import {
   fauxAssistantMessage,
   fauxText,
   fauxThinking,
   fauxToolCall,
-} from "@/agent/transport/scripted/replies";
+} from "@/agent/standalone/scripted/replies";
+import { buildSessionContext } from "@/agent/standalone/sessions/context";
+import type { SessionEntry } from "@/agent/standalone/sessions/entries";
+import { InMemorySessionRepo } from "@/agent/standalone/sessions/memory-repo";
+import { type AssistantMessage, type Message, zeroUsage } from "@/agent/transport/messages/message";
+import { contentText } from "@/agent/transport/messages/system-messages";
 import { webRandom } from "@/platform/web-random";
 import { callsReply, failureReply } from "../../../../tests/support/agent/agent-loop";
 import { branchOf, scriptedModels, userMessage } from "../../../../tests/support/agent/standalone";

@@ -5,12 +5,12 @@ import {
   type RetryHooks,
   retryAssistantCall,
 } from "@/agent/standalone/model-calls/retry";
+import type { Models } from "@/agent/standalone/models/registry";
 import { err, ok, type Result } from "@/agent/standalone/results/result";
 import { uuidv7 } from "@/agent/standalone/uuidv7";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import type { Model } from "@/agent/transport/messages/model";
 import { type Context, contentText } from "@/agent/transport/messages/system-messages";
-import type { Models } from "@/agent/transport/runtime/registry";
 import type { StreamOptions } from "@/agent/transport/stream/model-api";
 import type { Random } from "@/platform/platform";
 import { SUMMARIZATION_SYSTEM_PROMPT } from "./prompts";

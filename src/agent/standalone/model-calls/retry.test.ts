@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { fauxAssistantMessage } from "@/agent/standalone/scripted/replies";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
-import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
 import { failureReply } from "../../../../tests/support/agent/agent-loop";
 import { retryAssistantCall, retryDelayMs } from "./retry";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fauxAssistantMessage } from "@/agent/transport/scripted/replies";
+import { fauxAssistantMessage } from "@/agent/standalone/scripted/replies";
 import { branchOf, userMessage } from "../../../../tests/support/agent/standalone";
 import { buildSessionContext } from "./context";
 

@@ -4,13 +4,12 @@ import { list, parsedJson, record, str } from "@/agent/transport/http/json-value
 import type { AssistantMessage, Message } from "@/agent/transport/messages/message";
 import type { ModelIdentity } from "@/agent/transport/messages/model";
 import type { TranscriptContext } from "@/agent/transport/messages/system-messages";
-import type { ModelsStreamFunction } from "@/agent/transport/runtime/registry";
 import {
   type AssistantMessageEvent,
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
 } from "@/agent/transport/stream/assistant-stream";
-import type { Payload } from "@/agent/transport/stream/model-api";
+import type { ModelsStreamFunction, Payload } from "@/agent/transport/stream/model-api";
 import { mapEntries } from "./body-edits";
 
 /** Tells these signatures from those that Google's own API stores in the same field. */

@@ -86,9 +86,9 @@ async function requestReply(
   progress: Progress,
 ): Promise<AssistantMessage | undefined> {
   const timestamp = platform.clock.now();
-  const runtime = createMobileModelRuntime(platform, model, apiKey);
-  const stream = runtime.models.streamSimple(
-    runtime.model,
+  const { stream: ask, model: target } = createMobileModelRuntime(platform, model, apiKey);
+  const stream = ask(
+    target,
     { messages: [{ role: "user", content: "Reply with OK.", timestamp }] },
     {
       ...connectionTestOptions(model),

@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
-import { fetchOf, HELLO, modelOf, sseText } from "../../../../tests/support/agent/wire-apis";
+import { fetchOf, HELLO, sseText } from "../../../../tests/support/agent/wire-apis";
 import { modelConfig } from "../../../../tests/support/models/configs";
-import { InMemoryCredentialStore } from "./credential-store";
-import { createDiagnosticFetch, createMobileModels } from "./model-runtime";
+import { createDiagnosticFetch } from "./model-runtime";
 import { toAgentMessages } from "./stored-messages";
 
 const OK = fetchOf(sseText([{ choices: [{ delta: { content: "好" }, finish_reason: "stop" }] }]));
@@ -65,19 +64,6 @@ test.each<[Partial<CustomModelConfig>, string[]]>([
   expect(madeUp).toEqual(names.map((name) => [name, expect.stringMatching(/^[\w-]{36}$/)]));
   expect(again).toEqual(madeUp);
   expect(requests[0]?.headers.get("x-own")).toBe("kept");
-});
-
-test("without a key the stored credential is used, and an unknown provider is an error", async () => {
-  const credentials = new InMemoryCredentialStore();
-  const { streamSimple } = createMobileModels({ fetch: OK, credentials, providerId: "test" });
-  const errorOf = async (provider: string) => {
-    const reply = await streamSimple(modelOf("openai-completions", { provider }), context).result();
-    return reply.errorMessage;
-  };
-  expect(await errorOf("test")).toBe("Model configuration error: missing API key");
-  await credentials.modify("test", () => ({ type: "api_key", key: "stored" }));
-  expect(await errorOf("test")).toBeUndefined();
-  expect(await errorOf("other")).toBe("Unknown provider: other");
 });
 
 test("a failed fetch names the kind of address, and whether it was aborted", async () => {

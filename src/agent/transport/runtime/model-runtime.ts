@@ -4,41 +4,31 @@ import { googleGenerativeAIMobileApi } from "@/agent/transport/apis/google";
 import { openAIResponsesMobileApi } from "@/agent/transport/apis/responses";
 import type { RequestTimeouts } from "@/agent/transport/http/request-lifetime";
 import type { Model } from "@/agent/transport/messages/model";
+import { normalizeContext } from "@/agent/transport/messages/system-messages";
 import { withGeminiOpenAIToolSignatures } from "@/agent/transport/providers/gemini-signatures";
 import {
   createOpenCodeRequestHeaders,
   createSiteSessionHeaders,
 } from "@/agent/transport/providers/session-headers";
+import type { ModelsStreamFunction } from "@/agent/transport/stream/model-api";
 import { resolveModelCapabilities } from "@/domain/models/capabilities";
 import { classifyModelEndpoint } from "@/domain/models/endpoint";
 import { geminiOpenAIModelId } from "@/domain/models/gemini-ids";
 import { normalizeBaseUrl } from "@/domain/models/providers";
 import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
-import type { CustomModelConfig, WireApi } from "@/domain/models/settings";
+import type { CustomModelConfig } from "@/domain/models/settings";
 import type { HttpFetch, Platform } from "@/platform/platform";
-import { createMobileAuthContext, storedCredentialApiKeyAuth } from "./auth";
-import { type CredentialStore, InMemoryCredentialStore } from "./credential-store";
-import { createModels, createProvider, type Models, type ModelsStreamFunction } from "./registry";
 
-const MOBILE_STREAM_API = "openai-completions";
-const MOBILE_PROVIDER_ID = "openai-compatible";
+export const MOBILE_STREAM_API = "openai-completions";
+export const MOBILE_PROVIDER_ID = "openai-compatible";
 
-/** A request is `models.streamSimple(model, context, options)`. */
+/** For the requests of one run. */
 export interface MobileModelRuntime {
-  readonly models: Models;
   readonly model: Model;
+  readonly stream: ModelsStreamFunction;
 }
 
-export interface MobileModelsOptions {
-  readonly fetch: HttpFetch;
-  readonly credentials?: CredentialStore;
-  readonly providerId?: string;
-  readonly api?: WireApi;
-  readonly requestTimeouts?: RequestTimeouts | undefined;
-  readonly apiKey?: string;
-}
-
-const API_FACTORIES = {
+export const API_FACTORIES = {
   "openai-completions": openAICompletionsMobileApi,
   "openai-responses": openAIResponsesMobileApi,
   "anthropic-messages": anthropicMessagesMobileApi,
@@ -53,20 +43,14 @@ export function createMobileModelRuntime(
   requestTimeouts?: RequestTimeouts,
 ): MobileModelRuntime {
   const { api, provider, baseUrl } = config;
-  const models = createMobileModels({
-    fetch: createDiagnosticFetch(fetch, config),
-    providerId: provider,
-    api,
-    requestTimeouts,
-    apiKey: apiKey || (modelRequiresApiKey(provider) ? "" : PLACEHOLDER_API_KEY),
-  });
-
-  const send = geminiOpenAIModelId(config)
-    ? withGeminiOpenAIToolSignatures(models.streamSimple)
-    : models.streamSimple;
+  const key = apiKey || (modelRequiresApiKey(provider) ? "" : PLACEHOLDER_API_KEY);
+  const wire = API_FACTORIES[api](createDiagnosticFetch(fetch, config), requestTimeouts);
+  const ask: ModelsStreamFunction = (model, context, options = {}) =>
+    wire.stream(model, normalizeContext(context), { ...options, apiKey: options.apiKey ?? key });
+  const send = geminiOpenAIModelId(config) ? withGeminiOpenAIToolSignatures(ask) : ask;
   const openCodeHeaders = createOpenCodeRequestHeaders(config, random);
   const siteHeaders = createSiteSessionHeaders(config, random);
-  const streamSimple: ModelsStreamFunction = (model, context, options = {}) => {
+  const stream: ModelsStreamFunction = (model, context, options = {}) => {
     const { sessionId } = options;
     const headers = {
       ...options.headers,
@@ -80,34 +64,9 @@ export function createMobileModelRuntime(
   const id = config.requestModelId ?? config.modelId;
   const description = { id, name: config.label, api, provider, baseUrl };
   return {
-    models: { ...models, streamSimple },
+    stream,
     model: createMobileModel({ ...description, reasoning, input, contextWindow, maxTokens }),
   };
-}
-
-/** A registry with one provider, whose requests carry this key unless they bring their own. */
-export function createMobileModels({
-  fetch,
-  credentials = new InMemoryCredentialStore(),
-  providerId = MOBILE_PROVIDER_ID,
-  api = MOBILE_STREAM_API,
-  requestTimeouts,
-  apiKey,
-}: MobileModelsOptions): Models {
-  const models = createModels({ credentials, authContext: createMobileAuthContext() });
-  models.setProvider(
-    createProvider({
-      id: providerId,
-      auth: { apiKey: storedCredentialApiKeyAuth("OpenAI-compatible API key") },
-      models: [],
-      api: API_FACTORIES[api](fetch, requestTimeouts),
-    }),
-  );
-  const withKey =
-    (stream: ModelsStreamFunction): ModelsStreamFunction =>
-    (model, context, options) =>
-      stream(model, context, { ...options, apiKey: options?.apiKey ?? apiKey });
-  return { ...models, stream: withKey(models.stream), streamSimple: withKey(models.streamSimple) };
 }
 
 function createMobileModel(description: Pick<Model, "id"> & Partial<Omit<Model, "cost">>): Model {

@@ -1,6 +1,6 @@
 import type { DeferredHandle } from "@/agent/transport/messages/message";
 import type { Model } from "@/agent/transport/messages/model";
-import type { TranscriptContext } from "@/agent/transport/messages/system-messages";
+import type { Context, TranscriptContext } from "@/agent/transport/messages/system-messages";
 import type { HttpFetch } from "@/platform/platform";
 import type { AssistantMessageEventStream } from "./assistant-stream";
 
@@ -24,6 +24,13 @@ export interface ModelApi {
 export type StreamFunction = (
   model: Model,
   context: TranscriptContext,
+  options?: StreamOptions,
+) => AssistantMessageEventStream;
+
+/** A stream function whose context may have the prompt and the tools beside the messages. */
+export type ModelsStreamFunction = (
+  model: Model,
+  context: Context,
   options?: StreamOptions,
 ) => AssistantMessageEventStream;
 

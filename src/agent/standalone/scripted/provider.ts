@@ -1,5 +1,5 @@
 // Only tests import this folder, so the app's bundle doesn't carry it.
-import { createProvider } from "@/agent/transport/runtime/registry";
+import { createProvider } from "@/agent/standalone/models/registry";
 import { createFauxCore, type FauxOptions } from "./core";
 
 /** The scripted model as a provider for `Models.setProvider`, with the handles that script it. */

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createMobileAuthContext } from "@/agent/transport/runtime/auth";
-import { InMemoryCredentialStore } from "@/agent/transport/runtime/credential-store";
-import { createModels } from "@/agent/transport/runtime/registry";
+import { createMobileAuthContext } from "@/agent/standalone/models/auth";
+import { InMemoryCredentialStore } from "@/agent/standalone/models/credential-store";
+import { createModels } from "@/agent/standalone/models/registry";
 import { eventsOf, HELLO } from "../../../../tests/support/agent/wire-apis";
 import { createFauxCore } from "./core";
 import { fauxProvider } from "./provider";

@@ -1,5 +1,5 @@
+import { throwIfAborted } from "@/agent/transport/runtime/abort-signals";
 import { once } from "@/domain/core/once";
-import { throwIfAborted } from "./abort-signals";
 import type { Credential } from "./credential-store";
 
 /** Where an auth method may look for a key that was not stored. */

@@ -6,8 +6,8 @@ import {
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
   endWithError,
-} from "./assistant-stream";
-import type { ModelApi } from "./model-api";
+} from "@/agent/transport/stream/assistant-stream";
+import type { ModelApi } from "@/agent/transport/stream/model-api";
 
 type Source = AsyncIterable<AssistantMessageEvent>;
 

@@ -1,15 +1,15 @@
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { failedReply, type Model } from "@/agent/transport/messages/model";
-import { type Context, normalizeContext } from "@/agent/transport/messages/system-messages";
+import { normalizeContext } from "@/agent/transport/messages/system-messages";
 import {
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
   endWithError,
 } from "@/agent/transport/stream/assistant-stream";
-import { lazyStream } from "@/agent/transport/stream/lazy-api";
-import type { ModelApi, StreamOptions } from "@/agent/transport/stream/model-api";
+import type { ModelApi, ModelsStreamFunction } from "@/agent/transport/stream/model-api";
 import type { ApiKeyAuth, AuthContext } from "./auth";
 import type { CredentialStore } from "./credential-store";
+import { lazyStream } from "./lazy-api";
 
 export interface Provider {
   readonly id: string;
@@ -29,13 +29,6 @@ export interface Models {
     ...request: Parameters<ModelsStreamFunction>
   ) => Promise<AssistantMessage>;
 }
-
-/** A stream function whose context may have the prompt and the tools beside the messages. */
-export type ModelsStreamFunction = (
-  model: Model,
-  context: Context,
-  options?: StreamOptions,
-) => AssistantMessageEventStream;
 
 export function createProvider(provider: Omit<Provider, "name"> & { name?: string }): Provider {
   return { ...provider, name: provider.name ?? provider.id };

@@ -1,5 +1,5 @@
 import { waitForMobileAbort } from "@/agent/transport/http/abort";
-import { throwIfAborted } from "./abort-signals";
+import { throwIfAborted } from "@/agent/transport/runtime/abort-signals";
 
 export interface Credential {
   /** "api_key"; other kinds carry the fields of their auth method. */
