@@ -28,9 +28,17 @@ async function installWithFirstThatWorks(commands) {
   }, 5000);
   try {
     for (const command of commands) {
-      const npm = spawn(`npm ${command} --no-progress`, { shell: true, stdio: "inherit" });
-      const [status] = await once(npm, "exit");
+      const stdio = ["inherit", "inherit", "pipe"];
+      const npm = spawn(`npm ${command} --no-progress`, { shell: true, stdio });
+      let complaints = "";
+      npm.stderr.on("data", (text) => {
+        complaints += text;
+        process.stderr.write(text);
+      });
+      const [status] = await once(npm, "close");
       if (status === 0) return true;
+      // A package isn't the one that we have tested. Without the lock file, npm would take it.
+      if (complaints.includes("EINTEGRITY")) return false;
     }
     return false;
   } finally {
