@@ -1,5 +1,7 @@
+import { once } from "node:events";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { request } from "node:http";
+import { createServer } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
@@ -10,6 +12,9 @@ import { type PreviewHost, startPreviewHost } from "./host";
 const onTheNetwork = Object.values(networkInterfaces())
   .flatMap((addresses) => addresses ?? [])
   .filter(({ internal, family }) => !internal && family === "IPv4");
+const hasIpv6 = Object.values(networkInterfaces())
+  .flat()
+  .some((one) => one?.address === "::1");
 
 describe("the preview host", () => {
   let site: string;
@@ -42,6 +47,16 @@ describe("the preview host", () => {
     const byNumber = await call(host, "/settings", { host: `127.0.0.1:${port}` });
     expect(byNumber).toMatchObject({ status: 307, location: `${host.address}/settings` });
     expect(await call(host, "/", { host: `evil.example:${port}` })).toMatchObject({ status: 403 });
+  });
+
+  test.skipIf(!hasIpv6)("leaves [::1], where browsers look first, to nobody else", async () => {
+    const port = Number(new URL(host.address).port);
+    expect(await fetch(`http://[::1]:${port}`)).toMatchObject({ status: 403 });
+    await host.close();
+    const stranger = createServer().listen(port, "::1");
+    onTestFinished(() => void stranger.close());
+    await once(stranger, "listening");
+    await expect(startPreviewHost(site, port)).rejects.toThrow("EADDRINUSE");
   });
 
   test.skipIf(onTheNetwork.length === 0)("answers nobody on the network", async () => {

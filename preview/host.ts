@@ -1,7 +1,11 @@
 import { randomBytes } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import {
+  type AddressInfo,
+  createServer as createSocketServer,
+  type Server as SocketServer,
+} from "node:net";
 import { join } from "node:path";
 import { SERVICE_SETTINGS_META } from "@/platform/browser/host-settings";
 import { RELAY_PATH, RELAY_TOKEN } from "@/platform/browser/relay-protocol";
@@ -46,6 +50,8 @@ export async function startHost(
   const phoneFrame = await readFile(join(import.meta.dirname, "phone.html"));
   // A relayed request carries all its headers inside one header.
   const server = createServer({ maxHeaderSize: 256 * 1024 }, (request, response) => {
+    // Pages at other ports of this machine share our storage: in a frame, they could steer clicks.
+    response.setHeader("content-security-policy", "frame-ancestors 'self'");
     if (request.headers.host !== new URL(address).host) {
       redirectToLocalhost(request, response, address);
     } else if (request.url === RELAY_PATH) {
@@ -63,11 +69,16 @@ export async function startHost(
   });
   await listen(server, port);
   const { port: taken } = server.address() as AddressInfo;
+  const closeIpv6 = await listenOnIpv6(server, taken).catch((error) => {
+    server.close();
+    throw error;
+  });
   const address = new URL(`http://localhost:${taken}`).origin; // as the browser writes it
   return {
     address,
     close: () =>
       new Promise((resolve) => {
+        closeIpv6();
         server.close(() => resolve());
         server.closeAllConnections();
       }),
@@ -109,9 +120,24 @@ function headOf(token: string, service: OfficialServiceSettings): string {
   `;
 }
 
-function listen(server: Server, port: number): Promise<void> {
+function listen(server: SocketServer, port: number, host = "127.0.0.1"): Promise<void> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
-    server.listen(port, "127.0.0.1", resolve);
+    server.listen(port, host, () => resolve());
   });
+}
+
+/**
+ * Browsers try "localhost" as [::1] first. Left free, another user of this machine could answer
+ * there, and their page would own the works that the browser keeps for our address.
+ */
+async function listenOnIpv6(server: Server, port: number): Promise<() => void> {
+  const sockets = createSocketServer((socket) => void server.emit("connection", socket));
+  try {
+    await listen(sockets, port, "::1");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") throw error;
+    return () => {}; // this machine has no IPv6
+  }
+  return () => void sockets.close();
 }
