@@ -31,6 +31,7 @@ try {
   linkedModule(linked, "jpeg-writer", "QuillmereJpegWriter");
   checkSendOnce(linked);
   checkBackupRules();
+  checkSigning();
   console.log("The Android project has the expected permissions, modules and backup rules.");
 } finally {
   fs.rmSync(project, { recursive: true });
@@ -53,6 +54,13 @@ function prebuild(): void {
     cwd: project,
     env: { ...process.env, CI: "1", EXPO_OFFLINE: "1", EXPO_NO_TELEMETRY: "1" },
   });
+}
+
+/** The debug key of the template is public. */
+function checkSigning(): void {
+  const gradle = fs.readFileSync(join(project, "android/app/build.gradle"), "utf8");
+  const [, release] = gradle.split(/\n\s*release \{/);
+  assert(release && !release.includes("signingConfigs.debug"));
 }
 
 /** Asks Expo's autolinking what to build, as the generated settings.gradle does. */
