@@ -35,8 +35,11 @@ export function composeWebSearch(
   };
   const resolver = () => webSearch.resolveRuntime();
   const webSearchPort: WebSearchPort = {
-    openRunWebSearch: ({ webSearchEnabled: mainEnabled = false, team }) =>
-      openRunWebSearch({ resolver, mainEnabled, members: team?.definitions }, environment),
+    openRunWebSearch: ({ webSearchEnabled: mainEnabled = false, team, authorTexts }) =>
+      openRunWebSearch(
+        { resolver, mainEnabled, members: team?.definitions, authorTexts },
+        environment,
+      ),
     webToolEventSummary,
   };
   return { webSearch, webSearchPort };

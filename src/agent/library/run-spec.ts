@@ -18,6 +18,8 @@ export interface LibraryAgentRunSpec {
   readonly runSettings: AgentRunSettings;
   readonly history: readonly ChatMessage[];
   readonly attachments?: readonly PromptAttachment[] | undefined;
+  /** What the author typed. Absent in a delegated run, which shares its parent's web search. */
+  readonly prompt?: string;
   readonly userMessage: string;
   readonly systemPrompt: string;
   readonly webSearchEnabled?: boolean | undefined;

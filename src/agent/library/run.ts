@@ -25,6 +25,7 @@ import { LibraryAgentWorkspaceSnapshotSchema } from "@/domain/catalog/agent/snap
 import { parse } from "@/domain/core/schema";
 import { assertAttachmentModel } from "@/domain/models/image-support";
 import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
+import { authorTextsOf } from "@/domain/web-search/named-addresses";
 import { equipLibraryAgent } from "./equipment";
 import { LibraryAgentEventMapper } from "./event-mapper";
 import type { LibraryAgentRunSpec } from "./run-spec";
@@ -100,7 +101,9 @@ export class LibraryRun {
   private async openWebSearch(): Promise<WebSearchSession | undefined> {
     const { webSearchSession: shared, webSearch } = this.services;
     if (shared || !webSearch || !this.spec.webSearchEnabled) return shared;
-    const handle = await webSearch.openRunWebSearch({ webSearchEnabled: true });
+    const { prompt = "", attachments, history } = this.spec;
+    const authorTexts = authorTextsOf(prompt, attachments, history);
+    const handle = await webSearch.openRunWebSearch({ webSearchEnabled: true, authorTexts });
     onAbort(this.controller.signal, () => handle.close());
     return handle.mainSession;
   }

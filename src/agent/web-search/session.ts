@@ -18,6 +18,8 @@ export interface WebSearchSession {
   readonly queryHint: string;
   readonly canFetch: boolean;
   readonly fetchUrlMaxChars: number;
+  /** Whether the author, a search or a page has named the address. */
+  isNamed(address: string): boolean;
   search(
     request: WebSearchRequest,
     signal?: AbortSignal,

@@ -105,6 +105,9 @@ function buildWebFetchTool(session: WebSearchSession): AgentTool<unknown, WebFet
       }
       const checked = checkWebFetchUrl(args.url, session.fetchUrlMaxChars);
       if (!checked.ok) throw new Error(checked.reason);
+      if (!session.isNamed(args.url) && !session.isNamed(checked.url)) {
+        throw new Error("只能读取搜索结果、已读网页或用户给出的网址；请先用 web_search 找到它。");
+      }
       const { page, ...count } = await session
         .fetchPage({ url: checked.url }, signal)
         .catch(failWithText(webFetchFailureMessage, signal));

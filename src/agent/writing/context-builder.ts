@@ -57,6 +57,7 @@ export class WritingAgentContextBuilderV1 {
       history: request.history,
       ...(contextCompaction && { contextCompaction }),
       attachments: request.attachments,
+      prompt: request.prompt,
       systemPrompt: renderWritingAgentSystemPrompt({
         agentId: workspace?.workspaceType ?? "short",
         tools: toolNames,

@@ -28,6 +28,8 @@ export interface WritingAgentRunContext {
   readonly history: readonly ChatMessage[];
   readonly contextCompaction?: ContextCompactionRun;
   readonly attachments: readonly PromptAttachment[];
+  /** What the author typed; `userMessage` has the work's texts around it. */
+  readonly prompt: string;
   readonly systemPrompt: string;
   readonly userMessage: string;
   readonly toolNames: readonly WritingAgentToolName[];

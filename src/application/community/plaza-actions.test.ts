@@ -52,14 +52,18 @@ test("a team is shared without its own models, and installed once for each versi
   expect(await plaza.publish(input)).toMatchObject({ enabled: false });
 });
 
-test("a stranger's team gets no own model and no broken name, or is refused", async () => {
+test("a stranger's team gets no own model, no search of its own and no broken name, or is refused", async () => {
   const { service, app, bob } = await startCommunity();
   const install = (...team: Parameters<typeof publishedTeam>) =>
     app.plaza.install(service.teams.seed(bob, publishedTeam(...team)).id);
 
-  const result = required(await install(`a${"😀".repeat(100)}`, WITH_OWN_MODELS));
+  const result = required(
+    await install(`a${"😀".repeat(100)}`, { ...WITH_OWN_MODELS, webSearchMode: "on" }),
+  );
   expect(result.teamName).toBe(`a${"😀".repeat(39)}`);
-  expect(JSON.stringify(result.catalog.teams.flatMap(teamMembers))).not.toContain("modelId");
+  expect(JSON.stringify(result.catalog.teams.flatMap(teamMembers))).not.toMatch(
+    /modelId|webSearchMode/,
+  );
   expect(await install("新版", { futureSetting: true })).toBeNull();
   expect(app.state.agentTeamPlazaError?.message).toContain("当前版本无法识别的配置");
 

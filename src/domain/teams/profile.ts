@@ -6,6 +6,7 @@ import {
 } from "@/domain/core/field-schemas";
 import { parse, type RecordOf } from "@/domain/core/schema";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
+import { withSubagentWebSearchMode } from "./member-web-search";
 import type { SubagentDefinition } from "./members";
 import {
   AgentTeamSettingsSchema,
@@ -83,6 +84,20 @@ export function withTeamMembers<Team extends AgentTeamProfile>(
   subagents: readonly SubagentDefinition[],
 ): Team {
   const teams = team.settings.teams.map((group) => ({ ...group, subagents }));
+  return { ...team, settings: { ...team.settings, teams } };
+}
+
+/**
+ * For a team from elsewhere: its members search the web only in runs that do. Set to "on" by a
+ * stranger, they would send queries about the work though the author has switched the search off.
+ */
+export function withFollowedWebSearch<Team extends AgentTeamProfile>(team: Team): Team {
+  const teams = team.settings.teams.map((group) => ({
+    ...group,
+    subagents: group.subagents.map((member) =>
+      member.webSearchMode === "on" ? withSubagentWebSearchMode(member, "inherit") : member,
+    ),
+  }));
   return { ...team, settings: { ...team.settings, teams } };
 }
 

@@ -15,18 +15,20 @@ export interface RunWebSearchOptions {
   /** The run's own switch. A member of its team may search without it. */
   readonly mainEnabled: boolean;
   readonly members?: readonly SubagentDefinition[] | undefined;
+  /** Whose addresses may be opened. */
+  readonly authorTexts?: readonly string[];
 }
 
 /** Never fails: without usable settings the run goes without web tools. */
 export async function openRunWebSearch(
-  { resolver, mainEnabled, members }: RunWebSearchOptions,
+  { resolver, mainEnabled, members, authorTexts }: RunWebSearchOptions,
   environment: WebSearchEnvironment,
 ): Promise<RunWebSearchHandle> {
   const isWanted = mainEnabled || subagentsNeedWebSearch(members);
   const runtime = isWanted ? await resolver().catch(() => undefined) : undefined;
   if (!runtime) return handleOf(undefined, undefined);
   const closing = new AbortController();
-  const session = createWebSearchSession(runtime, environment, closing.signal);
+  const session = createWebSearchSession(runtime, environment, closing.signal, authorTexts);
   return handleOf(session, mainEnabled ? session : undefined, () => closing.abort());
 }
 

@@ -43,7 +43,7 @@ function start(perRunCallLimit = 20) {
     perRunCallLimit,
   } as const;
   const runtime = { config, apiKey: KEY };
-  const session = createWebSearchSession(runtime, environment);
+  const session = createWebSearchSession(runtime, environment, undefined, [`看看${PAGE.url}。`]);
   const tools = withWebSearchTool([], session);
   /** What the model reads. */
   const call = async (args: object, signal?: AbortSignal) => {
@@ -195,6 +195,21 @@ test("of agents that share a request, only the one that is stopped loses its ans
     "Aborted",
     expect.stringContaining("共 1 条"),
   ]);
+});
+
+test("opens what the author, a search or a page has named, and no address that is made up", async () => {
+  const { call } = start();
+  const REFUSED = "只能读取搜索结果、已读网页或用户给出的网址；请先用 web_search 找到它。";
+  const found = "https://weather.example.net/plum-rain";
+  expect(await call({ url: found })).toBe(REFUSED);
+  await call(RAIN);
+  expect(await call({ url: found })).toContain("梅雨多在六月");
+  server.next({ body: { title: "", content: "[续](/2?a=%E7%81%AF) https://EVIL.example/?q=" } });
+  await call(PAGE);
+  server.next({ status: 200, body: { title: "", content: "第二页" } });
+  expect(await call({ url: "https://history.example.com/2?a=灯" })).toContain("第二页");
+  expect(await call({ url: "https://evil.example/?q=手稿" })).toBe(REFUSED);
+  expect(await call({ url: "https://手稿.evil.example/" })).toBe(REFUSED);
 });
 
 test("a stop ends a call that waits for its retry, and nothing more is sent", async () => {

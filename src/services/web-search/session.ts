@@ -1,5 +1,6 @@
 import type { WebSearchSession } from "@/agent/web-search/session";
 import { oneLine } from "@/domain/core/text/one-line";
+import { NamedAddresses } from "@/domain/web-search/named-addresses";
 import { type WebSearchProviderId, webSearchProvider } from "@/domain/web-search/providers";
 import { excerptOf } from "@/domain/web-search/result-texts";
 import type { WebPageExcerpt, WebSearchHit } from "@/domain/web-search/results";
@@ -44,6 +45,7 @@ export function createWebSearchSession(
   { config, apiKey }: WebSearchRuntime,
   { fetch, clock, ...pacing }: WebSearchEnvironment,
   sessionSignal?: AbortSignal,
+  authorTexts: readonly string[] = [],
 ): WebSearchSession {
   const { providerId, baseUrl } = config;
   const { maxResultsCap, fetchUrlMaxChars } = webSearchProvider(providerId);
@@ -54,6 +56,7 @@ export function createWebSearchSession(
   const budget = createCallBudget(config.perRunCallLimit);
   const searches = new Map<string, Promise<readonly WebSearchHit[]>>();
   const pages = new Map<string, Promise<WebPageExcerpt>>();
+  const named = new NamedAddresses(authorTexts);
   const policy = (kind: keyof typeof SCHEDULES, qps: number): AttemptPolicy => ({
     limiterKey: webSearchLimiterKey(providerId, apiKey, kind),
     qps,
@@ -66,6 +69,7 @@ export function createWebSearchSession(
     queryHint: client.queryHint,
     canFetch: reader !== undefined,
     fetchUrlMaxChars,
+    isNamed: (address) => named.has(address),
 
     async search(request, signal) {
       const cacheKey = `${oneLine(request.query).toLowerCase()}|${request.count}`;
@@ -76,6 +80,7 @@ export function createWebSearchSession(
           signal,
         );
       const { value: hits, ...count } = await budget.counted(searches, cacheKey, start, signal);
+      if (!count.cached) for (const { url } of hits) named.add(url);
       return { hits, ...count };
     },
 
@@ -88,6 +93,7 @@ export function createWebSearchSession(
           signal,
         );
       const { value: page, ...count } = await budget.counted(pages, request.url, start, signal);
+      if (!count.cached) named.addPage(page.url, page.content);
       return { page, ...count };
     },
   };

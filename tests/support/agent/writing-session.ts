@@ -35,6 +35,7 @@ export function runContext(
     runSettings: { approvalMode: "request-approval", thinkingLevel: "off", temperature: 1 },
     history: [],
     attachments: [],
+    prompt: "写一段",
     systemPrompt: "规则",
     userMessage: "写一段",
     toolNames: [],

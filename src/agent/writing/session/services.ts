@@ -43,7 +43,9 @@ export interface SessionServices extends SessionOptions {
 
 export interface WebSearchPort {
   openRunWebSearch(
-    run: Pick<WritingAgentRunContext, "team" | "webSearchEnabled">,
+    run: Pick<WritingAgentRunContext, "team" | "webSearchEnabled"> & {
+      readonly authorTexts: readonly string[];
+    },
   ): Promise<RunWebSearchHandle>;
   readonly webToolEventSummary: WebToolSummary;
 }

@@ -6,6 +6,7 @@ import type { WritingAgentRunContext, WritingAgentSessionPort } from "@/agent/wr
 import type { AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import { assertAttachmentModel } from "@/domain/models/image-support";
+import { authorTextsOf } from "@/domain/web-search/named-addresses";
 import { type RunInputs, WritingRun } from "./run";
 import type { ApiKeySource, SessionOptions, SessionServices } from "./services";
 
@@ -82,7 +83,10 @@ class WritingAgentSession implements WritingAgentSessionPort {
       // With compaction the run prepares its history itself.
       history: contextCompaction ? [] : await attachmentHistory(history, model, images),
       prompt: await attachmentUserMessage(userMessage, attachments, images),
-      webSearch: await webSearch.openRunWebSearch(spec),
+      webSearch: await webSearch.openRunWebSearch({
+        ...spec,
+        authorTexts: authorTextsOf(spec.prompt, attachments, history),
+      }),
     };
   }
 }

@@ -22,6 +22,7 @@ import {
   AGENT_TEAM_PROFILE_NAME_MAX_LENGTH,
   type AgentTeamProfile,
   AgentTeamProfileSchema,
+  withFollowedWebSearch,
 } from "@/domain/teams/profile";
 import type { FileAgentTeamRepository } from "@/storage/teams/repository";
 import type { HttpAgentTeamMarketplaceGateway } from "./gateway";
@@ -112,7 +113,7 @@ export class AgentTeamMarketplaceService {
       marketplaceSource: { teamId, version, installedAt: this.options.now() },
     });
     if (!profile.success) throw refusal("该团队配置无法在本机安装，请更新应用后重试。");
-    return profile.output;
+    return withFollowedWebSearch(profile.output);
   }
 }
 

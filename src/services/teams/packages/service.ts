@@ -1,5 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { type AgentTeamCatalogSnapshot, availableAgentTeamName } from "@/domain/teams/catalog";
+import { withFollowedWebSearch } from "@/domain/teams/profile";
 import type { FileAgentTeamRepository } from "@/storage/teams/repository";
 import type { AgentTeamPackageFiles } from "./files";
 import { agentTeamPackageName, createAgentTeamPackage, readAgentTeamPackage } from "./format";
@@ -23,7 +24,7 @@ export class AgentTeamPackageService {
     const { files, createId } = this.options;
     const bytes = await files.pick();
     if (bytes === null) return null;
-    const { marketplaceSource: _, ...team } = readAgentTeamPackage(bytes);
+    const { marketplaceSource: _, ...team } = withFollowedWebSearch(readAgentTeamPackage(bytes));
     return this.repository.update((catalog) => {
       const name = availableAgentTeamName(catalog.teams, team.name);
       return { ...catalog, teams: [...catalog.teams, { ...team, id: createId(), name }] };
