@@ -77,6 +77,8 @@ it("rows are cut and filled to the table's columns", () => {
     ],
   });
   expect(parseTable("甲 | 乙\n--- | --- | ---")).toBeNull();
+  const manyEmptyCells = `${"|a".repeat(50)}|\n${"|-".repeat(50)}|\n${"||\n".repeat(30)}`;
+  expect(parseTable(manyEmptyCells)).toBeNull();
 });
 
 it("bold, code and links are found, and nothing else", () => {

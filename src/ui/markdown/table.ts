@@ -7,10 +7,15 @@ export interface MarkdownTable {
   readonly rows: readonly (readonly string[])[];
 }
 
+/** Each cell is a view, and takes about a millisecond to render. */
+const MAX_CELLS = 2000;
+
+/** Null for what is no table, and for one whose cells would freeze the app: 2 KB can make 60,000. */
 export function parseTable(content: string): MarkdownTable | null {
   const [header = "", delimiter = "", ...body] = content.split("\n");
   const opening = parseTableHeader(header, delimiter);
-  if (!opening) return null;
+  if (!opening || opening.headers.length * body.length > Math.min(MAX_CELLS, content.length))
+    return null;
   const rows = body.map((line) => {
     const cells = splitTableRow(line) ?? [];
     return opening.headers.map((_, column) => cells[column] ?? "");
