@@ -35,6 +35,24 @@ const WORKER_REPLACEMENTS = [
   // Each byte of a shown string becomes a glyph and a piece of text.
   [/const glyphs = font\.charsToGlyphs\(chars\);/g, "hooks.allocate(chars.length * 32, 0);\n$&"],
   [/Promise\.all\(\[promise, sink\?\.ready/, "$&, hooks.pause()"],
+  // A PDF can name the text that its glyphs stand for, in UTF-16. pdf.js only asks the font, which in
+  // a page that Chromium has printed gives 戶 for 户, and nothing for many emoji.
+  [/const twoLastChars = \[" ", " "\];/, "let actualText;\n$&"],
+  [
+    /case OPS\.beginMarkedContentProps:\s*flushTextContentItem\(\);/,
+    `$&
+const utf16 = args[1] instanceof Dict && args[1].get("ActualText");
+actualText = /^\\xFE\\xFF/.test(utf16)
+  ? utf16.slice(2).replace(/([^])([^])/g, (_, high, low) =>
+      String.fromCharCode(high.charCodeAt(0) * 256 + low.charCodeAt(0)))
+  : undefined;`,
+  ],
+  [/case OPS\.endMarkedContent:\s*flushTextContentItem\(\);/, "$&\nactualText = undefined;"],
+  [
+    /const glyphUnicode = glyph\.unicode;/,
+    `const glyphUnicode = actualText ?? glyph.unicode;
+if (actualText) actualText = ""; // its first glyph stands for all`,
+  ],
   // Keeps to pdf.js's own decoders. A browser's would pass the hooks by, and the fallback for a
   // phone, which has none, fails on a stream that is compressed twice.
   [/#isAsync = true;/g, "#isAsync = false;"],

@@ -12,6 +12,7 @@ import { withErrorCode } from "./error";
 import { LoopbackPort } from "./loopback-port";
 
 type TextContent = Awaited<ReturnType<PDFPageProxy["getTextContent"]>>;
+type TextItem = Extract<TextContent["items"][number], { str: string }>;
 
 export async function openPdf(bytes: Uint8Array, password?: string): Promise<PdfDocument> {
   const worker = workerOnThisThread();
@@ -67,10 +68,62 @@ class BundledCMaps {
 async function textOf(page: PDFPageProxy): Promise<string> {
   const reader: ReadableStreamDefaultReader<TextContent> = page.streamTextContent().getReader();
   const pieces: string[] = [];
+  const isRepeated = repetitionFinder();
+  let lineEnds = "";
+  let last: TextItem | undefined;
   for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
     for (const item of chunk.value.items) {
-      if ("str" in item) pieces.push(item.str, item.hasEOL ? "\n" : "");
+      if (!("str" in item)) continue;
+      if (item.str !== "") {
+        if (!last || !continuesColumn(last, item)) pieces.push(lineEnds);
+        if (!isRepeated(item)) pieces.push(item.str);
+        lineEnds = "";
+        last = item;
+      }
+      if (item.hasEOL) lineEnds += "\n";
     }
   }
-  return pieces.join("");
+  return legible(pieces.join("") + lineEnds);
+}
+
+/** In vertical text each character is an item of its own, right below the one before. */
+function continuesColumn(above: TextItem, { str, transform }: TextItem): boolean {
+  const [size = 0, , , , x = 0, y = 0] = above.transform as number[];
+  const [otherSize, , , , otherX = 0, otherY = 0] = transform as number[];
+  const isSingle = [...above.str].length === 1 && [...str].length === 1;
+  const isNear = Math.abs(otherX - x) < size * 0.1 && Math.abs(y - otherY - size) < size * 0.1;
+  return isSingle && otherSize === size && isNear;
+}
+
+const MAX_SHIFT = 0.15;
+const MAX_PLACES = 50;
+
+/** Tells when a text is drawn once more, almost where it is already: to look bold, or as a shadow. */
+function repetitionFinder(): (item: TextItem) => boolean {
+  const placesOf = new Map<string, (readonly number[])[]>();
+  return ({ str, transform }) => {
+    if (str.trim() === "") return false;
+    const [, , c = 0, d = 0, x = 0, y = 0] = transform as number[];
+    const reach = MAX_SHIFT * Math.hypot(c, d);
+    const places = placesOf.get(str) ?? [];
+    const isNear = ([otherX = 0, otherY = 0]: readonly number[]) =>
+      Math.abs(x - otherX) < reach && Math.abs(y - otherY) < reach;
+    if (places.some(isNear)) return true;
+    places.push([x, y]);
+    if (places.length > MAX_PLACES) places.shift();
+    placesOf.set(str, places);
+    return false;
+  };
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they stand for glyphs without a character
+const UNKNOWN_GLYPH = /[\0-\x08\x0B\f\x0E-\x1F\x7F-\x9F\uFFFD]/g;
+
+/**
+ * A bullet or a ligature may lack its character. Where more than one in twenty do, the rest is not
+ * the text that is seen either, and the page counts as one without any.
+ */
+function legible(text: string): string {
+  const known = text.replace(UNKNOWN_GLYPH, "");
+  return known.length < text.length * 0.95 ? "" : known;
 }

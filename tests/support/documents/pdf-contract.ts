@@ -18,6 +18,29 @@ export function testPdfReading(where: string, read: (bytes: Uint8Array) => Promi
       expect(await read(pdfOf([page]))).toBe(page);
     });
 
+    test("takes the text that a page names for its glyphs, and passes over a glyph without any", async () => {
+      const named = "/Span<</ActualText<feff6237d83ddc4d>>>BDC <4e8c4e8c> Tj EMC";
+      const shown = `BT /F 4 Tf 9 9 Td <${"4e00".repeat(20)}> Tj ${named} <4e8c4e00> Tj ET`;
+      const characters = pdfStream("", "2 beginbfchar <4e00> <4e00> <4e8c> <0001> endbfchar");
+      const [catalog = "", tree = "", font = "", page = ""] = pdfObjects([""]);
+      const mapped = font.replace("/Type0", "$&/ToUnicode 6 0 R");
+      const file = pdfOfObjects([catalog, tree, mapped, page, pdfStream("", shown), characters]);
+      expect(await read(file)).toBe(`${"一".repeat(20)}户👍一`);
+    });
+
+    test("gives a text once that is drawn twice to look bold", async () => {
+      const shown =
+        "BT /F 4 Tf 9 9 Td <4e004e8c> Tj .3 0 Td <4e004e8c> Tj 0 -8 Td <4e004e00> Tj ET";
+      const file = pdfOfObjects(pdfObjects([""]).with(4, pdfStream("", shown)));
+      expect(await read(file)).toBe("一二\n一一");
+    });
+
+    test("joins the characters of a vertical line, which stand one below the other", async () => {
+      const shown = "BT /F 4 Tf 9 99 Td <4e00> Tj 0 -4 Td <4e8c> Tj 0 -9 Td <4e00> Tj ET";
+      const file = pdfOfObjects(pdfObjects([""]).with(4, pdfStream("", shown)));
+      expect(await read(file)).toBe("一二\n一");
+    });
+
     test("reads a page that is compressed twice", async () => {
       const content = deflateSync(deflateSync("BT /F 4 Tf 9 9 Td <4e8c> Tj ET"));
       const stream = pdfStream("/Filter[/FlateDecode/FlateDecode]", content);

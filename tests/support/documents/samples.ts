@@ -17,8 +17,9 @@ export function sampleDocuments(names = /./): SampleDocument[] {
   const expected: {
     refusals: Record<string, string>;
     files: Record<string, { refused?: string }>;
+    next?: Record<string, { refused?: string }>;
   } = JSON.parse(readFileSync(samplePath("documents", "expected.json"), "utf8"));
-  return Object.entries(expected.files)
+  return Object.entries({ ...expected.files, ...expected.next })
     .filter(([name]) => names.test(name))
     .map(([name, file]) => ({
       ...file,

@@ -29,6 +29,13 @@ const AT_END = new Map([
   ["w:tc", "\t"],
 ]);
 
+export function tooLongError(): QuillmereError {
+  return new QuillmereError(
+    "configuration",
+    "DOCX 正文超过 10 万字符，请拆分后添加；文件未被截断。",
+  );
+}
+
 /** Collects the text of a WordprocessingML body from an XML parser's events. */
 export class BodyText {
   private readonly path: OpenElement[] = [];
@@ -73,10 +80,7 @@ export class BodyText {
     this.pieces.push(text);
     this.length += text.length;
     if (this.length > TEXT_ATTACHMENT_MAX_LENGTH) {
-      throw new QuillmereError(
-        "configuration",
-        "DOCX 正文超过 10 万字符，请拆分后添加；文件未被截断。",
-      );
+      throw tooLongError();
     }
   }
 }

@@ -73,7 +73,7 @@ test.each([
   ["another encoding", docxOfXml(Buffer.from(documentXml(run("é")), "latin1")), UNREADABLE],
   ["a document type", docxOfXml(`<!DOCTYPE d>${documentXml(run("文"))}`), UNREADABLE],
   ["an entity bomb", docxOfXml(entityBomb), UNREADABLE],
-  ["a ZIP bomb", zipOf([zipBomb]), UNREADABLE],
+  ["more than 4 MiB of XML", zipOf([zipBomb]), TOO_LONG],
 ])("refuses %s", (_, docx, refusal) => {
   expect(outcomeOf(docx)).toBe(refusal);
 });
@@ -98,7 +98,7 @@ test("a mutated archive gives the true text or the refusal", () => {
     ]);
     for (let round = 0; round < 3000; round++) outcomes.add(outcomeOf(mutated(dice, archive)));
   }
-  expect(outcomes).toEqual(new Set(["话说天下大势\nA\n\tB", UNREADABLE]));
+  expect(outcomes).toEqual(new Set(["话说天下大势\nA\n\tB", UNREADABLE, TOO_LONG]));
 });
 
 describeWithSamples("sample Word files", () => {
@@ -109,7 +109,7 @@ describeWithSamples("sample Word files", () => {
   test("mutated, each gives what it gave before or the refusal", () => {
     const dice = new Dice(2);
     for (const { bytes } of sampleDocuments(/\.docx$/)) {
-      const allowed = [outcomeOf(bytes), UNREADABLE];
+      const allowed = [outcomeOf(bytes), UNREADABLE, TOO_LONG];
       for (let round = 0; round < 100; round++) {
         expect(allowed).toContain(outcomeOf(mutated(dice, bytes)));
       }

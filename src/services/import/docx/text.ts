@@ -1,8 +1,8 @@
 import { SaxesParser } from "saxes";
 import { QuillmereError } from "@/domain/core/app-error";
 import { utf8Decode } from "@/domain/core/sha256";
-import { readZipEntry } from "@/services/import/zip/archive";
-import { BodyText } from "./body-text";
+import { LargeEntryError, readZipEntry, zipEntryNames } from "@/services/import/zip/archive";
+import { BodyText, tooLongError } from "./body-text";
 
 const DOCUMENT_ENTRY = "word/document.xml";
 const MAX_XML_BYTES = 4 * 2 ** 20;
@@ -18,6 +18,7 @@ export function extractDocxText(bytes: Uint8Array): string {
     );
   } catch (cause) {
     if (cause instanceof QuillmereError) throw cause;
+    if (cause instanceof LargeEntryError) throw tooLongError(); // a whole novel, and nothing damaged
     throw new QuillmereError(
       "configuration",
       "无法读取 DOCX，请确认文件未损坏、未加密，并保存为标准 DOCX 后重试。",
@@ -27,17 +28,39 @@ export function extractDocxText(bytes: Uint8Array): string {
 }
 
 function docxDocumentXml(bytes: Uint8Array): string {
-  const xml = utf8Decode(readZipEntry(bytes, DOCUMENT_ENTRY, MAX_XML_BYTES));
+  const isUsual = zipEntryNames(bytes).includes(DOCUMENT_ENTRY);
+  return readXml(bytes, isUsual ? DOCUMENT_ENTRY : relatedDocument(bytes));
+}
+
+/** Word for the web names it differently, and says so in the package's relationships. */
+function relatedDocument(bytes: Uint8Array): string {
+  let target = "";
+  const parser = safeParser();
+  parser.on("opentag", ({ local, attributes }) => {
+    const isDocument = attributes.Type?.value.endsWith("/relationships/officeDocument");
+    if (local === "Relationship" && isDocument) target = attributes.Target?.value ?? "";
+  });
+  parser.write(readXml(bytes, "_rels/.rels")).close();
+  return target.replace(/^\//, "");
+}
+
+function readXml(bytes: Uint8Array, name: string): string {
+  const xml = utf8Decode(readZipEntry(bytes, name, MAX_XML_BYTES));
   if (xml.includes("\uFFFD")) throw new Error("Invalid encoding");
   return xml;
 }
 
-function bodyTextOf(xml: string): string {
-  const body = new BodyText();
+function safeParser() {
   const parser = new SaxesParser({ xmlns: true });
   parser.on("doctype", () => {
     throw new Error("Unsupported document declaration"); // the only place for entity definitions
   });
+  return parser;
+}
+
+function bodyTextOf(xml: string): string {
+  const body = new BodyText();
+  const parser = safeParser();
   parser.on("opentag", (element) => body.open(element));
   parser.on("text", (text) => body.addCharacters(text));
   parser.on("cdata", (text) => body.addCharacters(text));

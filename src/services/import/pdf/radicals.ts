@@ -16,11 +16,13 @@ const SUPPLEMENT = [
 /**
  * Fonts use one glyph for a character and the radical that looks like it, and a PDF printed by a
  * browser then names the radical: U+2F08 for 人, U+2ED3 for 长. Only radicals are normalised, since
- * NFKC would also turn Chinese punctuation into ASCII.
+ * NFKC would also turn Chinese punctuation into ASCII, and its 戶 for U+2F3E is the traditional one.
  */
 export function replaceRadicals(text: string): string {
-  return text.replace(
-    /[\u2E80-\u2FDF]/g,
-    (radical) => SUPPLEMENT[radical.charCodeAt(0) - 0x2e80] ?? radical.normalize("NFKC"),
-  );
+  return text
+    .replaceAll("\u2F3E", "户")
+    .replace(
+      /[\u2E80-\u2FDF]/g,
+      (radical) => SUPPLEMENT[radical.charCodeAt(0) - 0x2e80] ?? radical.normalize("NFKC"),
+    );
 }

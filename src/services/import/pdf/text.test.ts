@@ -27,8 +27,8 @@ test("the limit counts separators and placeholders", async () => {
 });
 
 test("radicals become the characters they look like, and punctuation stays", async () => {
-  const radicals = "\u2F00\u2F08，\u2ED3\u2EDB！\u2E87\u2EF3（\u2FD5\u2E80）";
-  expect(await readPages(radicals)).toBe("一人，长风！𠘨龟（龠\u2E80）");
+  const radicals = "\u2F3E\u2F00\u2F08，\u2ED3\u2EDB！\u2E87\u2EF3（\u2FD5\u2E80）";
+  expect(await readPages(radicals)).toBe("户一人，长风！𠘨龟（龠\u2E80）");
 });
 
 test("a mutated PDF gives a text or a refusal", async () => {

@@ -20,6 +20,9 @@ interface Entry {
   readonly headerOffset: number;
 }
 
+/** By its own account the entry is larger than its reader takes. */
+export class LargeEntryError extends Error {}
+
 const MAX_COMMENT_BYTES = 0xffff;
 const MAX_ENTRIES = 4096;
 const ENCRYPTION_FLAGS = 0b100_0001;
@@ -38,7 +41,12 @@ export function readZipEntry(bytes: Uint8Array, name: string, maxBytes: number):
   return contentOf(entry, dataOf(archive, entry, directory), maxBytes);
 }
 
-/** The same for an archive that holds this entry and nothing else, described alike in both headers. */
+export function zipEntryNames(bytes: Uint8Array): readonly string[] {
+  const archive = new ArchiveBytes(bytes);
+  return listEntries(archive, findDirectory(archive)).map(({ name }) => name);
+}
+
+/** As `readZipEntry`, for an archive that holds this entry and nothing else, described alike in both headers. */
 export function readOnlyZipEntry(bytes: Uint8Array, name: string, maxBytes: number): Uint8Array {
   const archive = new ArchiveBytes(bytes);
   const directory = findDirectory(archive);
@@ -60,7 +68,7 @@ export function readOnlyZipEntry(bytes: Uint8Array, name: string, maxBytes: numb
 }
 
 function contentOf(entry: Entry, data: Uint8Array, maxBytes: number): Uint8Array {
-  if (entry.size > maxBytes) throw new Error("Unsupported entry");
+  if (entry.size > maxBytes) throw new LargeEntryError("Unsupported entry");
   const content = entry.method === STORED ? data : inflateRaw(data, maxBytes);
   if (content.length !== entry.size || crc32(content) !== entry.checksum) {
     throw new Error("Invalid checksum");
