@@ -67,6 +67,8 @@ test("the linter refuses what the phone lacks and the types cannot hide", () => 
     "Atomics.isLockFree(1)",
     "new FinalizationRegistry(() => {})",
     "WebAssembly.Module",
+    "async () => (a ? null : { b: await a() })",
+    "async () => (a ? [1, ...(await a())] : null)",
   ]);
   expect(notReported(files, lint(files), "plugin|noRestrictedGlobals")).toEqual([]);
 });
