@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect } from "react";
-import { Keyboard, Modal, StyleSheet, View } from "react-native";
+import { type ReactNode, useEffect, useRef } from "react";
+import { Keyboard, Modal, StyleSheet, TextInput, View } from "react-native";
 import { AppToastOverlay } from "@/ui/kit/toasts/app-toast";
 
 export interface ModalWindowProps {
@@ -14,10 +14,22 @@ export interface ModalWindowProps {
   readonly onClose: () => void;
 }
 
+/** How long after it is shown a window has the system's focus. */
+const FOCUS_MS = 150;
+
 /** A transparent window over the whole screen, open as long as it is mounted. */
 export function ModalWindow({ children, animation = "fade", onClose }: ModalWindowProps) {
-  // An open keyboard would cover the window's lower controls.
-  useEffect(() => Keyboard.dismiss(), []);
+  const focusing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => {
+    Keyboard.dismiss(); // an open one would cover the window's lower controls
+    return () => clearTimeout(focusing.current);
+  }, []);
+  // A field with `autoFocus` has the focus before its window does, and gets no keyboard then.
+  const openKeyboard = () => {
+    const field = TextInput.State.currentlyFocusedInput();
+    field?.blur();
+    field?.focus();
+  };
   return (
     <Modal
       transparent
@@ -25,6 +37,9 @@ export function ModalWindow({ children, animation = "fade", onClose }: ModalWind
       navigationBarTranslucent
       animationType={animation}
       onRequestClose={onClose}
+      onShow={() => {
+        focusing.current = setTimeout(openKeyboard, FOCUS_MS);
+      }}
     >
       <View aria-modal onAccessibilityEscape={onClose} style={styles.window}>
         {children}
