@@ -107,6 +107,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
           <TextInput
             ref={inputRef}
             multiline
+            disableFullscreenUI
             aria-label="智能体消息"
             accessibilityState={{ disabled: isBusy, expanded: match !== null }}
             editable={!isBusy}

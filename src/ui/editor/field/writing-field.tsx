@@ -31,6 +31,7 @@ export function WritingField(props: WritingFieldProps) {
         }}
         multiline
         scrollEnabled
+        disableFullscreenUI // or a keyboard may cover a sideways phone with a field of its own
         autoCorrect
         autoCapitalize="sentences"
         textAlignVertical="top"

@@ -19,6 +19,7 @@ export function FormTextInput({
   return (
     <View style={[styles.inputFrame, frameStyle, focused && styles.inputFrameFocused]}>
       <TextInput
+        disableFullscreenUI
         placeholderTextColor={colors.faint}
         {...field}
         onFocus={(event) => {
