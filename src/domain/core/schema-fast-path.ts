@@ -21,8 +21,11 @@ export function withFastPath<S extends v.GenericSchema>(
  * Memoizes a schema by identity: a record that it has returned before passes unchecked, as the same
  * object. This relies on records being immutable.
  */
-export function memoizedSchema<S extends v.GenericSchema<unknown, object>>(schema: S): S {
-  const passed = new WeakSet<object>();
+export function memoizedSchema<S extends v.GenericSchema<unknown, object>>(
+  schema: S,
+  /** May be shared, to add records that are made of checked ones. */
+  passed = new WeakSet<object>(),
+): S {
   const hasPassed = (value: unknown): value is v.InferOutput<S> =>
     typeof value === "object" && value !== null && passed.has(value);
   return withFastPath(

@@ -7,6 +7,9 @@ const PATH_MAX_LENGTH = 2048;
  */
 const UNSAFE = /^[a-z]:|[\\\0]|(?:^|\/)\.{0,2}(?:\/|$)/i;
 
+/** What nearly every path looks like. On a phone this takes a fraction of the time of `UNSAFE`. */
+const PLAIN = /^[\w-]+(?:[./][\w-]+)*$/;
+
 export interface PathOptions {
   readonly extension?: string;
 }
@@ -19,8 +22,7 @@ export function isSafeWorkspaceRelativePath(
   return (
     path !== "" &&
     path.length <= PATH_MAX_LENGTH &&
-    path === path.trim() &&
-    !UNSAFE.test(path) &&
+    (PLAIN.test(path) || (path === path.trim() && !UNSAFE.test(path))) &&
     (extension === undefined || path.endsWith(extension))
   );
 }

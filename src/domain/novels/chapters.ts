@@ -86,6 +86,11 @@ export function chapterFilesOf(files: LongChapterFiles): LongWorkspaceFileRefere
   return [files.body, files.card, ...continuityFilesOf(files)];
 }
 
+/** How many files `chapterFilesOf` lists. */
+export function chapterFileCount({ worldReveals, characterContinuity }: LongChapterFiles): number {
+  return (worldReveals ? 6 : 5) + 2 * characterContinuity.length;
+}
+
 /** The documents that tell how the story stands after a chapter. */
 export function continuityFilesOf(files: LongChapterFiles): LongWorkspaceFileReference[] {
   return [

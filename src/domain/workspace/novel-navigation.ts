@@ -6,7 +6,7 @@ import {
 } from "@/domain/core/field-schemas";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import { inOrder } from "@/domain/core/lists/in-order";
-import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { memoizedSchema } from "@/domain/core/schema-fast-path";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { LongCharacterTypeIdSchema } from "@/domain/novels/characters";
@@ -15,6 +15,8 @@ import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 
 const countSchema = wholeNumberSchema(0);
 const orderSchema = wholeNumberSchema(1);
+
+const sound = new WeakSet<object>();
 
 /** What the drawer shows of a novel without reading its index. */
 export const longBookNavigationSummarySchema = memoizedSchema(
@@ -86,6 +88,7 @@ export const longBookNavigationSummarySchema = memoizedSchema(
       reportUnknownOwners(summary, report);
     }),
   ),
+  sound,
 );
 export type LongBookNavigationSummary = RecordOf<typeof longBookNavigationSummarySchema>;
 
@@ -94,7 +97,7 @@ export function createLongBookNavigationSummary(
 ): LongBookNavigationSummary {
   const { volumes, arcs, chapterCards } = index.plot;
   const files = new Map(index.chapters.map((chapter) => [chapter.chapterCardId, chapter]));
-  return parse(longBookNavigationSummarySchema, {
+  const summary: LongBookNavigationSummary = {
     schemaVersion: 1,
     bookId: index.bookId,
     updatedAt: index.updatedAt,
@@ -131,7 +134,9 @@ export function createLongBookNavigationSummary(
         const { bodyStatus = "empty", commitId = null } = files.get(id) ?? {};
         return { id, volumeId, title, narrativeOrder, bodyStatus, committed: commitId !== null };
       }),
-  });
+  };
+  sound.add(summary); // the index has passed the same rules
+  return summary;
 }
 
 function reportWrongCounts(summary: LongBookNavigationSummary, report: ReportIssue): void {

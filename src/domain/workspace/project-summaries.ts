@@ -19,7 +19,7 @@ import {
   type WorkspaceType,
   workspaceTypeSchema,
 } from "@/domain/core/workspace-records";
-import { chapterFilesOf } from "@/domain/novels/chapters";
+import { chapterFileCount } from "@/domain/novels/chapters";
 import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongProjectManifest } from "@/domain/novels/long-manifest";
@@ -127,7 +127,7 @@ function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
 }
 
 const countChapterFiles = memoizeWeakly((chapters: LongWorkspaceIndex["chapters"]) => ({
-  count: chapters.reduce((count, files) => count + chapterFilesOf(files).length, 0),
+  count: chapters.reduce((count, files) => count + chapterFileCount(files), 0),
 }));
 
 export function toWorkspaceProjectSummary(

@@ -45,6 +45,9 @@ function isSafeLongProjectPath(path: string): boolean {
 // No drive; folders that are neither empty nor "." nor ".."; a Markdown or JSON file.
 const SAFE_PATH = /^(?![A-Za-z]:\/)(?:(?!\.{1,2}\/)[^/\\\0]+\/)+[^/\\\0]*\.(?:md|json)$/;
 
+// What nearly every safe path looks like: telling it takes half the time.
+const PLAIN_PATH = /^\w[\w-]*(?:\/[\w-]+)+\.(?:md|json)$/;
+
 const LongWorkspaceFileReferenceSchema = v.strictObject({
   id: LongFileIdSchema,
   path: LongProjectRelativePathSchema,
@@ -77,8 +80,7 @@ function isSoundReference(value: unknown, extension: string): value is LongWorks
     typeof path === "string" &&
     path.length <= PATH_MAX_LENGTH &&
     path.endsWith(extension) &&
-    isSafeLongProjectPath(path) &&
-    /^\S/.test(path) &&
+    (PLAIN_PATH.test(path) || (isSafeLongProjectPath(path) && /^\S/.test(path))) &&
     typeof updatedAt === "string" &&
     UTC_TIME.test(updatedAt)
   );
