@@ -73,63 +73,32 @@ function fillEnding(bytes: Uint8Array, from: number): number {
   return end;
 }
 
-/**
- * Runs whole blocks through the 64 rounds. An image of 5 MB passes here while the author waits, so
- * state and words are plain variables, and four rounds stand in a row: after four of them, each
- * variable of the state is back in its place.
- */
+const words = new Int32Array(64);
+
+/** Runs whole blocks through the 64 rounds. */
 function addBlocks(hash: Int32Array, blocks: DataView, end: number): void {
   // biome-ignore format: rows of one form under each other
   for (let at = 0; at < end; at += BLOCK) {
-    let w0 = blocks.getInt32(at), w1 = blocks.getInt32(at + 4);
-    let w2 = blocks.getInt32(at + 8), w3 = blocks.getInt32(at + 12);
-    let w4 = blocks.getInt32(at + 16), w5 = blocks.getInt32(at + 20);
-    let w6 = blocks.getInt32(at + 24), w7 = blocks.getInt32(at + 28);
-    let w8 = blocks.getInt32(at + 32), w9 = blocks.getInt32(at + 36);
-    let w10 = blocks.getInt32(at + 40), w11 = blocks.getInt32(at + 44);
-    let w12 = blocks.getInt32(at + 48), w13 = blocks.getInt32(at + 52);
-    let w14 = blocks.getInt32(at + 56), w15 = blocks.getInt32(at + 60);
-    let a = hash[0] ?? 0, b = hash[1] ?? 0, c = hash[2] ?? 0, d = hash[3] ?? 0;
-    let e = hash[4] ?? 0, f = hash[5] ?? 0, g = hash[6] ?? 0, h = hash[7] ?? 0;
-
-    for (let round = 0; round < 64; round += 4) {
-      let sum = h + w0 + (ROUND_CONSTANTS[round] ?? 0) + (g ^ e & (f ^ g)) + ((e >>> 6 | e << 26) ^ (e >>> 11 | e << 21) ^ (e >>> 25 | e << 7)) | 0;
-      h = d + sum | 0;
-      d = sum + (a & b | c & (a | b)) + ((a >>> 2 | a << 30) ^ (a >>> 13 | a << 19) ^ (a >>> 22 | a << 10)) | 0;
-
-      sum = g + w1 + (ROUND_CONSTANTS[round + 1] ?? 0) + (f ^ h & (e ^ f)) + ((h >>> 6 | h << 26) ^ (h >>> 11 | h << 21) ^ (h >>> 25 | h << 7)) | 0;
-      g = c + sum | 0;
-      c = sum + (d & a | b & (d | a)) + ((d >>> 2 | d << 30) ^ (d >>> 13 | d << 19) ^ (d >>> 22 | d << 10)) | 0;
-
-      sum = f + w2 + (ROUND_CONSTANTS[round + 2] ?? 0) + (e ^ g & (h ^ e)) + ((g >>> 6 | g << 26) ^ (g >>> 11 | g << 21) ^ (g >>> 25 | g << 7)) | 0;
-      f = b + sum | 0;
-      b = sum + (c & d | a & (c | d)) + ((c >>> 2 | c << 30) ^ (c >>> 13 | c << 19) ^ (c >>> 22 | c << 10)) | 0;
-
-      sum = e + w3 + (ROUND_CONSTANTS[round + 3] ?? 0) + (h ^ f & (g ^ h)) + ((f >>> 6 | f << 26) ^ (f >>> 11 | f << 21) ^ (f >>> 25 | f << 7)) | 0;
-      e = a + sum | 0;
-      a = sum + (b & c | d & (b | c)) + ((b >>> 2 | b << 30) ^ (b >>> 13 | b << 19) ^ (b >>> 22 | b << 10)) | 0;
-
-      // The four words just used become those of sixteen rounds later; the last sixteen need none.
-      if (round < 48) {
-        w0 = w0 + w9 + ((w1 >>> 7 | w1 << 25) ^ (w1 >>> 18 | w1 << 14) ^ w1 >>> 3) + ((w14 >>> 17 | w14 << 15) ^ (w14 >>> 19 | w14 << 13) ^ w14 >>> 10) | 0;
-        w1 = w1 + w10 + ((w2 >>> 7 | w2 << 25) ^ (w2 >>> 18 | w2 << 14) ^ w2 >>> 3) + ((w15 >>> 17 | w15 << 15) ^ (w15 >>> 19 | w15 << 13) ^ w15 >>> 10) | 0;
-        w2 = w2 + w11 + ((w3 >>> 7 | w3 << 25) ^ (w3 >>> 18 | w3 << 14) ^ w3 >>> 3) + ((w0 >>> 17 | w0 << 15) ^ (w0 >>> 19 | w0 << 13) ^ w0 >>> 10) | 0;
-        w3 = w3 + w12 + ((w4 >>> 7 | w4 << 25) ^ (w4 >>> 18 | w4 << 14) ^ w4 >>> 3) + ((w1 >>> 17 | w1 << 15) ^ (w1 >>> 19 | w1 << 13) ^ w1 >>> 10) | 0;
-      }
-      const later0 = w0, later1 = w1, later2 = w2, later3 = w3;
-      w0 = w4; w1 = w5; w2 = w6; w3 = w7;
-      w4 = w8; w5 = w9; w6 = w10; w7 = w11;
-      w8 = w12; w9 = w13; w10 = w14; w11 = w15;
-      w12 = later0; w13 = later1; w14 = later2; w15 = later3;
+    for (let index = 0; index < 16; index++) words[index] = blocks.getInt32(at + 4 * index);
+    for (let index = 16; index < 64; index++) {
+      const x = words[index - 15] ?? 0, y = words[index - 2] ?? 0;
+      const early = (x >>> 7 | x << 25) ^ (x >>> 18 | x << 14) ^ x >>> 3;
+      const late = (y >>> 17 | y << 15) ^ (y >>> 19 | y << 13) ^ y >>> 10;
+      words[index] = (words[index - 16] ?? 0) + early + (words[index - 7] ?? 0) + late;
     }
 
-    hash[0] = (hash[0] ?? 0) + a;
-    hash[1] = (hash[1] ?? 0) + b;
-    hash[2] = (hash[2] ?? 0) + c;
-    hash[3] = (hash[3] ?? 0) + d;
-    hash[4] = (hash[4] ?? 0) + e;
-    hash[5] = (hash[5] ?? 0) + f;
-    hash[6] = (hash[6] ?? 0) + g;
-    hash[7] = (hash[7] ?? 0) + h;
+    let a = hash[0] ?? 0, b = hash[1] ?? 0, c = hash[2] ?? 0, d = hash[3] ?? 0;
+    let e = hash[4] ?? 0, f = hash[5] ?? 0, g = hash[6] ?? 0, h = hash[7] ?? 0;
+    for (let round = 0; round < 64; round++) {
+      const mixedE = (e >>> 6 | e << 26) ^ (e >>> 11 | e << 21) ^ (e >>> 25 | e << 7);
+      const mixedA = (a >>> 2 | a << 30) ^ (a >>> 13 | a << 19) ^ (a >>> 22 | a << 10);
+      const sum = h + mixedE + (g ^ e & (f ^ g)) + (ROUND_CONSTANTS[round] ?? 0) + (words[round] ?? 0);
+      const majority = a & b | c & (a | b);
+      h = g; g = f; f = e; e = d + sum | 0;
+      d = c; c = b; b = a; a = sum + mixedA + majority | 0;
+    }
+    for (const [index, word] of [a, b, c, d, e, f, g, h].entries()) {
+      hash[index] = (hash[index] ?? 0) + word;
+    }
   }
 }
