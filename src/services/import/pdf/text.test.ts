@@ -31,11 +31,12 @@ test("radicals become the characters they look like, and punctuation stays", asy
   expect(await readPages(radicals)).toBe("户一人，长风！𠘨龟（龠\u2E80）");
 });
 
-test.each([1, 2, 3, 4, 5])("mutated PDFs give a text or a refusal (%i)", async (seed) => {
-  const dice = new Dice(seed);
+const mutationDice = new Dice(1);
+test.each([1, 2, 3, 4, 5])("mutated PDFs give a text or a refusal (%i)", async () => {
   for (let round = 0; round < 30; round++) {
     const bytes = pdfOf(["话说", "天下"]);
-    for (let left = 3; left > 0; left--) bytes[dice.below(bytes.length)] = dice.below(256);
+    for (let left = 3; left > 0; left--)
+      bytes[mutationDice.below(bytes.length)] = mutationDice.below(256);
     const outcome = await extractPdfText(pdfJsExtractor, bytes).catch(
       (error) => error.detail.message,
     );
