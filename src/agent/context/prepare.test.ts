@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-message";
+import { latestHistoryOmission } from "@/domain/conversation/compaction/notices";
 import {
   applyContextCompactionEvent,
   type ContextCompactionEvent,
@@ -181,7 +182,7 @@ test("a silent server is given up, its request is closed, and the context is kep
     return { silent: true };
   });
   const { events, sent } = await prepare(LONG_CHAT);
-  expect(events[1]?.errorMessage).toBe("摘要请求等待首响应超过 180 秒。原上下文已保留。");
+  expect(events[1]?.errorMessage).toContain("摘要请求等待首响应超过 180 秒。");
   expect(sent).toEqual(LONG_CHAT);
   await server.requests[0]?.closed;
 });
@@ -199,10 +200,16 @@ test("a stop closes the request, reports the failure and then ends the preparati
   await server.requests[0]?.closed;
 });
 
-test("a failed summary ends the run only when the context does not fit without it", async () => {
-  server.reply({ status: 500 });
+test("after a failed summary the chat goes on without its oldest turns, and says so", async () => {
+  server.reply({ status: 500 }, { status: 500 });
   const model = modelAt("writer", { contextWindow: 20_000 });
-  await expect(prepare(LONG_CHAT, { model })).rejects.toThrow("当前上下文仍超过模型或附件容量");
+  const { events, sent, saved } = await prepare(LONG_CHAT, { model });
+  expect(events.map(({ phase }) => phase)).toEqual(["started", "failed", "completed"]);
+  expect(sent).toEqual(LONG_CHAT.slice(-6));
+  expect(latestHistoryOmission(saved)).toBe("较早的 5 轮对话未进入本轮上下文");
+
+  const tooMuch = prepare(LONG_CHAT, { model, fixedTokens: 20_000 });
+  await expect(tooMuch).rejects.toThrow("当前上下文仍超过模型或附件容量");
 });
 
 test("all turns from the oldest image on stay verbatim", async () => {

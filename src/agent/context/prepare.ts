@@ -1,7 +1,11 @@
 import type { ModelRunSettings } from "@/agent/transport/providers/request-options";
 import type { ContextCompactionRun } from "@/domain/agent/run-request";
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
-import { historyAttachmentsFit, isImage } from "@/domain/conversation/attachments/limits";
+import {
+  fitHistoryAttachments,
+  historyAttachmentsFit,
+  isImage,
+} from "@/domain/conversation/attachments/limits";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import {
   coveredMessagesFingerprint,
@@ -77,11 +81,16 @@ export async function* prepareContextEvents<Event>(
 
   const isTooLong =
     tokensBefore >= budget.summarizeAt || !historyAttachmentsFit(history, attachments);
-  if (!settings.enabled || !isTooLong) return assertFits(unchanged, compaction);
-  const summarized = yield* compact(compaction, toEvent);
-  failIfStopped(signal);
-  return summarized ?? assertFits(unchanged, compaction);
+  if (settings.enabled && isTooLong) {
+    const summarized = yield* compact(compaction, toEvent);
+    failIfStopped(signal);
+    if (summarized) return summarized;
+  }
+  if (fits(unchanged, compaction)) return unchanged;
+  return yield* omitOldestTurns(compaction, toEvent);
 }
+
+const WAY_OUT = "可在“设置 · 上下文压缩”中更换摘要模型，或关闭“自动压缩上下文”。";
 
 /** Reports its start and its end. Returns nothing when no summary could be made. */
 async function* compact<Event>(
@@ -114,11 +123,35 @@ async function* compact<Event>(
       throw new QuillmereError("configuration", "摘要没有释放上下文空间。原上下文已保留。");
     }
   } catch (failure) {
-    yield progress({ phase: "failed", errorMessage: toAppError(failure).message });
+    const errorMessage = toAppError(failure).message + (signal.aborted ? "" : WAY_OUT);
+    yield progress({ phase: "failed", errorMessage });
     return undefined;
   }
   const tokensAfter = requestTokens(messages, compaction);
   yield progress({ phase: "completed", checkpoint, tokensAfter });
+  return messages;
+}
+
+/** Without a summary, the conversation goes on with its newest turns. */
+async function* omitOldestTurns<Event>(
+  compaction: Compaction,
+  toEvent: (progress: ContextCompactionEvent) => Event,
+): AsyncGenerator<Event, Messages> {
+  const { history, previous, attachments = [], budget, tokensBefore } = compaction;
+  const room = budget.hardLimit - requestTokens(withCheckpoint([], previous), compaction);
+  const newest = fitCompleteTurns(history, Math.min(room, budget.pruneAt));
+  const kept = fitHistoryAttachments(newest, attachments);
+  const messages = assertFits(withCheckpoint(kept, previous), compaction);
+  const omittedTurns = (history.length - kept.length) / 2;
+  const tokensAfter = requestTokens(messages, compaction);
+  yield toEvent({
+    phase: "completed",
+    reason: "threshold",
+    level: "prune",
+    tokensBefore,
+    tokensAfter,
+    omittedTurns,
+  });
   return messages;
 }
 
@@ -182,13 +215,17 @@ function createCheckpoint(
 }
 
 function assertFits(messages: Messages, compaction: Compaction): Messages {
-  const { budget, attachments = [] } = compaction;
-  const fitsWindow = requestTokens(messages, compaction) <= budget.hardLimit;
-  if (fitsWindow && historyAttachmentsFit(messages, attachments)) return messages;
+  if (fits(messages, compaction)) return messages;
   throw new QuillmereError(
     "configuration",
     "当前上下文仍超过模型或附件容量，压缩未能释放足够空间。请缩小本轮内容或选择更大窗口的模型；原会话已保留。",
   );
+}
+
+function fits(messages: Messages, compaction: Compaction): boolean {
+  const { budget, attachments = [] } = compaction;
+  const fitsWindow = requestTokens(messages, compaction) <= budget.hardLimit;
+  return fitsWindow && historyAttachmentsFit(messages, attachments);
 }
 
 function requestTokens(messages: Messages, { fixedTokens }: ContextPreparation): number {

@@ -11,6 +11,10 @@ export interface BoundLibrary extends LibraryAddress {
   readonly readOnly: boolean;
 }
 
+/** In place of the prompt below, in a work without any library that a manager could change. */
+export const NO_WRITABLE_LIBRARY =
+  "本作品没有绑定可写入的素材库或技能库；用户要求写入资料库时，请告知用户先绑定目标库。";
+
 /** For the writing agent's system prompt. */
 export function delegationParentPrompt(libraries: readonly BoundLibrary[]): string {
   return [
@@ -22,7 +26,6 @@ export function delegationParentPrompt(libraries: readonly BoundLibrary[]): stri
       ({ domain, libraryId, title, readOnly }) =>
         `- ${domain} / ${libraryId}：${title}${readOnly ? "（只读）" : ""}`,
     ),
-    ...(libraries.length === 0 ? ["当前没有已绑定的资料库，请告知用户先绑定目标库。"] : []),
   ].join("\n");
 }
 

@@ -28,6 +28,7 @@ import {
   type BoundLibrary,
   delegationParentPrompt,
   managerSystemPrompt,
+  NO_WRITABLE_LIBRARY,
 } from "./delegation-prompts";
 import { nextToolState } from "./next-tool-state";
 import { libraryUserPrompt } from "./prompts";
@@ -53,7 +54,10 @@ interface Manager extends LibraryManagerDefinition {
   readonly profile: LibraryAgentProfile;
 }
 
-/** Nothing for a run outside any work. */
+/**
+ * Nothing for a run outside any work, or when the author has switched all managers off. A manager
+ * without a library that it may write could only refuse, so it is left out.
+ */
 export async function createLibraryDelegation(
   request: WritingAgentRunRequest,
   services: DelegationServices,
@@ -65,8 +69,9 @@ export async function createLibraryDelegation(
   const bound = bindings.length > 0 ? boundLibraries(bindings, await libraries.catalog()) : [];
   const { agents } = await libraries.loadSettings();
   const settings = await libraries.loadManagerSettings();
-  const managers = agents
-    .filter(({ domain }) => settings[domain].enabled)
+  const enabled = agents.filter(({ domain }) => settings[domain].enabled);
+  const managers = enabled
+    .filter(({ domain }) => bound.some((one) => one.domain === domain && !one.readOnly))
     .map((profile) => ({
       id: BUILTIN_LIBRARY_MANAGER_IDS[profile.domain],
       name: BUILTIN_LIBRARY_MANAGER_NAMES[profile.domain],
@@ -74,6 +79,7 @@ export async function createLibraryDelegation(
       description: settings[profile.domain].description,
       profile,
     }));
+  if (enabled.length === 0) return undefined;
   return new RunDelegation(request, { projectId, bound, managers }, services);
 }
 
@@ -103,7 +109,8 @@ class RunDelegation implements LibraryDelegation {
     private readonly services: DelegationServices,
   ) {
     this.definitions = scope.managers;
-    this.parentPrompt = delegationParentPrompt(scope.bound);
+    this.parentPrompt =
+      scope.managers.length > 0 ? delegationParentPrompt(scope.bound) : NO_WRITABLE_LIBRARY;
     this.stager = new LibraryProposalStager(services.libraries, services.now);
   }
 

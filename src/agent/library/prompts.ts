@@ -1,4 +1,5 @@
 import { writeApprovalBoundary } from "@/agent/writing/prompts/approval";
+import { FINAL_REPLY_RULE } from "@/agent/writing/prompts/book-profiles";
 import type { LibraryAgentProfile } from "@/domain/catalog/agent/settings";
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
 import type { LibraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
@@ -41,6 +42,7 @@ export function librarySystemPrompt(
     "【Quillmere 当前资料库工具边界】",
     "写入只允许管理本轮指定的当前资料库；若该库属于分组，list/read/search 也可读取同分组其它成员库条目，但不得写入那些库。",
     "条目正文必须通过本轮实际列出的读取和搜索工具按需取得。",
+    FINAL_REPLY_RULE,
     "需要整理、创建或初始化等方法时，调用 load_skill 按需加载本轮可用技能；技能是方法，不会自动成为资料库事实。",
     readOnly
       ? "当前资料库只读，本轮不会装配任何创建或编辑工具。"

@@ -110,7 +110,7 @@ export class WritingAgentServiceV1 {
     if (!context.toolExecutor) return context;
     try {
       const delegation = await this.options.libraryManagement.createDelegation(request);
-      if (!delegation || delegation.definitions.length === 0) return context;
+      if (!delegation) return context;
       const systemPrompt = `${context.systemPrompt}\n\n${delegation.parentPrompt}`;
       return { ...context, systemPrompt, libraryManagement: delegation };
     } catch (failure) {

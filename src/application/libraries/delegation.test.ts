@@ -236,7 +236,6 @@ test("a task fails for a library out of reach, and for a manager without closing
   const { run, spawn, task, bind } = await startBoundApp();
   const results = await run(
     "auto",
-    spawn(task({ subagent_id: "builtin:skill-manager" })),
     spawn(task({ library_id: "materiallib_other" })),
     spawn(),
     " ",
@@ -248,11 +247,23 @@ test("a task fails for a library out of reach, and for a manager without closing
   expect(results).toEqual(
     [
       "目标资料库不在本轮绑定的可写范围内。",
-      "目标资料库不在本轮绑定的可写范围内。",
       "子智能体没有生成可交接的摘要。",
       "目标资料库已解除绑定，请重新运行。",
     ].map((reason) => expect.stringContaining(`子智能体执行失败：${reason}`)),
   );
+});
+
+test("a manager is offered only with a library that it may write", async () => {
+  const { app, run, bind } = await startBoundApp();
+  await run("auto");
+  expect(JSON.stringify(app.server.requests[0]?.body)).toContain("builtin:material-manager");
+  expect(JSON.stringify(app.server.requests[0]?.body)).not.toContain("builtin:skill-manager");
+
+  await bind();
+  await run("auto");
+  const { messages, tools = [] } = required(app.server.requests.at(-1)?.body);
+  expect(JSON.stringify(tools)).not.toContain("spawn_subagent");
+  expect(String(messages[0]?.content)).toContain("请告知用户先绑定目标库");
 });
 
 test("stopping the writing run ends the manager's request", async () => {

@@ -46,7 +46,9 @@ test("after a failed summary the reply still comes, from the whole conversation"
   doneValue(await app.state.sendPrompt("继续"));
   expect(app.reply).toMatchObject({
     content: "好的",
-    contextCompactions: [{ errorMessage: "摘要请求失败或流式连接中断。原上下文已保留。" }],
+    contextCompactions: [
+      { errorMessage: expect.stringMatching(/^摘要请求失败或流式连接中断。.*更换摘要模型/) },
+    ],
   });
   expect(lastRequest(app)).toContain("主角不能死");
 });

@@ -76,8 +76,7 @@ export function planRun(state: AppState, input: RunInput, ids: RunIds): RunPlan 
     ...(workspace && { generationTarget: workspace }),
   });
   const candidates = agentProposalSettlementCandidates(state.agentProposalState.proposalsById);
-  const proposalSettlements =
-    workspace && collectProposalSettlements(input.earlierMessages, candidates);
+  const proposalSettlements = collectProposalSettlements(input.earlierMessages, candidates);
   return {
     ...exchange,
     request: {

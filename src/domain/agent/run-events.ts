@@ -103,6 +103,7 @@ const eventByTypeSchema = byTag(
         tokensBefore: v.exactOptional(wholeNumberSchema(0)),
         tokensAfter: v.exactOptional(wholeNumberSchema(0)),
         checkpoint: v.exactOptional(conversationCheckpointSchema),
+        omittedTurns: v.exactOptional(wholeNumberSchema(1)),
         errorMessage: v.exactOptional(contextCompactionErrorSchema),
         summaryModelFallback: v.exactOptional(v.boolean()),
       }),

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { chatTurn, chatTurns, imageAttachment } from "../../../tests/support/agent/chat-turns";
+import {
+  chatTurn,
+  chatTurns,
+  imageAttachment,
+  textFileAttachment,
+} from "../../../tests/support/agent/chat-turns";
 import { modelConfig } from "../../../tests/support/models/configs";
 import type { ChatMessage } from "./chat-message";
 import { coveredMessagesFingerprint } from "./compaction/checkpoints";
@@ -26,6 +31,15 @@ test("turns are dropped only with compaction off, the oldest first", () => {
   const { runs, omission } = prepare(messages, { settings: OFF });
   expect(runs).toEqual(["run_4", "run_5"]);
   expect(omission).toEqual({ omittedTurns: 3, tokensBefore: 15_060, tokensAfter: 6024 });
+});
+
+test("with compaction off, turns are dropped until their text attachments fit too", () => {
+  const model = modelConfig("m", { contextWindow: 1_000_000 });
+  const settings = { ...OFF, budgetTokens: 1_000_000 };
+  const messages = [1, 2, 3].flatMap((n) =>
+    chatTurn(n, {}, { attachments: [textFileAttachment(`notes${n}`, "a".repeat(90_000))] }),
+  );
+  expect(prepare(messages, { model, settings }).runs).toEqual(["run_2", "run_3"]);
 });
 
 test("a checkpoint takes its room from the turns, and is not part of the history", () => {

@@ -6,7 +6,7 @@ import {
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { PromptAttachment } from "./attachments/attachments";
 import { fitAttachmentHistory } from "./attachments/history";
-import { fitHistoryImages } from "./attachments/limits";
+import { fitHistoryAttachments, fitHistoryImages } from "./attachments/limits";
 import type { ChatMessage } from "./chat-message";
 import { restoreConversationContext, withCheckpoint } from "./compaction/checkpoints";
 import type { ContextCompactionSettings } from "./compaction/context-compaction";
@@ -52,7 +52,8 @@ export function prepareRunContextHistory(request: RunHistoryRequest): RunHistory
 
   const { pruneAt } = resolveContextBudget(resolveModelCapabilities(model), settings);
   const room = pruneAt - estimateChatMessagesTokens(withCheckpoint([], checkpoint));
-  return withOmission(fitWindow(fitCompleteTurns(candidates, room)), candidates);
+  const fitting = fitHistoryAttachments(fitCompleteTurns(candidates, room), attachments);
+  return withOmission(fitWindow(fitting), candidates);
 }
 
 /** Both lists hold two messages for each turn. */

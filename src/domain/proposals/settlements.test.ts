@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { beginConversationSession } from "@/domain/conversation/sessions";
+import { chatTurn } from "../../../tests/support/agent/chat-turns";
 import {
   proposingReply,
   STAGED_AT,
@@ -37,6 +39,30 @@ test("the next turn learns what was settled after the last prompt", () => {
 test("a long report ends with the number left out", () => {
   const lines = reportLines(Array(45).fill({ status: "applied", appliedAt: LATER }));
   expect([lines.length, lines.at(-1)]).toEqual([41, "- 另有 5 项结果未列出"]);
+});
+
+test("the next turn learns of a stopped prompt, and of a reply whose every change was refused", () => {
+  const noProposals = agentProposalSettlementCandidates({});
+  const tell = (messages: readonly ChatMessage[]) =>
+    renderProposalSettlements(collectProposalSettlements(messages, noProposals));
+  const [prompt, reply] = chatTurn(2, { status: "cancelled" });
+  const stopped = [...chatTurn(1), { ...prompt, content: "第一节和第四节都加长" }, reply];
+  expect(tell(stopped)).toMatch(/^【中断的请求】\n.*\n- 第一节和第四节都加长$/);
+  expect(tell([...stopped, ...chatTurn(3)])).toBe("");
+
+  const refusal = {
+    type: "tool-end",
+    toolCallId: "call_1",
+    toolName: "edit",
+    status: "succeeded",
+    resultSummary: "未修改：没有找到原文片段：雨",
+    sequence: 1,
+    occurredAt: LATER,
+  } as const;
+  expect(tell(chatTurn(1, { agentEvents: [refusal] }))).toContain(
+    "- 《上一轮的修改》：全部没有成功，作品没有改动。未修改：没有找到原文片段：雨",
+  );
+  expect(tell(chatTurn(1, { agentEvents: [refusal], proposalIds: ["proposal_1"] }))).toBe("");
 });
 
 test("proposal ids are added to their reply, also in an earlier session, and to no other", () => {

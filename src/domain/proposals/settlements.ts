@@ -1,4 +1,5 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { unfinishedPrompts } from "@/domain/conversation/unfinished-prompts";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
 
@@ -12,6 +13,7 @@ const PROPOSAL_SETTLEMENT_STATUS_TEXT = {
   rejected: "用户已拒绝，未写入",
   conflict: "版本冲突，未写入",
   failed: "保存失败，未写入",
+  refused: "全部没有成功，作品没有改动",
 } as const;
 export type ProposalSettlementStatus = keyof typeof PROPOSAL_SETTLEMENT_STATUS_TEXT;
 
@@ -22,10 +24,12 @@ export interface ProposalSettlementItem {
   readonly detail?: string;
 }
 
-/** What became of the proposals since the last prompt; the model reads it with the next one. */
+/** What became of the runs before a prompt, as far as the history doesn't tell the model. */
 export interface ProposalSettlementReport {
+  /** The proposals that were settled since the last prompt. */
   readonly items: readonly ProposalSettlementItem[];
   readonly omittedCount?: number;
+  readonly unfinishedPrompts?: readonly string[];
 }
 
 export interface SettlementCandidate {
@@ -48,10 +52,32 @@ export function collectProposalSettlements(
     .flatMap(({ settlement, settledAt }) =>
       settlement && timeOf(settledAt) > threshold ? [settlement] : [],
     );
-  if (settled.length === 0) return undefined;
-  const items = settled.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
-  const omittedCount = settled.length - items.length;
-  return omittedCount > 0 ? { items, omittedCount } : { items };
+  const all = [...settled, ...refusedChanges(messages.at(-1))];
+  const unfinished = unfinishedPrompts(messages);
+  if (all.length + unfinished.length === 0) return undefined;
+  const items = all.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
+  const omittedCount = all.length - items.length;
+  return {
+    items,
+    ...(omittedCount > 0 && { omittedCount }),
+    ...(unfinished.length > 0 && { unfinishedPrompts: unfinished }),
+  };
+}
+
+const WRITE_TOOL = /^(create|edit|delete|propose)(_|$)/;
+
+/** A reply may claim changes of which none was accepted by a tool. */
+function refusedChanges(reply: ChatMessage | undefined): readonly ProposalSettlementItem[] {
+  const { agentEvents = [], proposalIds = [], libraryProposalRefs = [] } = reply ?? {};
+  if (proposalIds.length + libraryProposalRefs.length > 0) return [];
+  const last = agentEvents.findLast(
+    (event) => event.type === "tool-end" && WRITE_TOOL.test(event.toolName),
+  );
+  if (last?.type !== "tool-end") return [];
+  const statusMessage = last.resultSummary;
+  return [
+    proposalSettlement({ title: "上一轮的修改", summary: "", status: "refused", statusMessage }),
+  ];
 }
 
 const SETTLEMENT_OF: Partial<Record<AgentProposalStatus, ProposalSettlementStatus>> = {
@@ -105,7 +131,7 @@ export function proposalSettlement(proposal: {
   const fit = (text: string) => textStart(text.trim(), PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH);
   const title = fit(proposal.title ?? "") || "未命名修改";
   const summary = fit(proposal.summary.replace(REVIEW_NOTE, ""));
-  const hasDetail = status === "conflict" || status === "failed";
+  const hasDetail = status === "conflict" || status === "failed" || status === "refused";
   const detail = hasDetail ? fit(proposal.statusMessage ?? "") : "";
   return {
     title,
@@ -116,7 +142,21 @@ export function proposalSettlement(proposal: {
 }
 
 export function renderProposalSettlements(report: ProposalSettlementReport | undefined): string {
-  if (!report || report.items.length === 0) return "";
+  if (!report) return "";
+  return [renderUnfinishedPrompts(report), renderItems(report)].filter(Boolean).join("\n");
+}
+
+function renderUnfinishedPrompts({ unfinishedPrompts = [] }: ProposalSettlementReport): string {
+  if (unfinishedPrompts.length === 0) return "";
+  return [
+    "【中断的请求】",
+    "用户的以下请求在完成之前中断了，不在对话历史里。用户说“继续”时指的就是它；已经完成的部分以处理结果和当前内容为准：",
+    ...unfinishedPrompts.map((prompt) => `- ${prompt}`),
+  ].join("\n");
+}
+
+function renderItems(report: ProposalSettlementReport): string {
+  if (report.items.length === 0) return "";
   return [
     PROPOSAL_SETTLEMENTS_HEADING,
     "以下是 App 回报的提案落盘结果，以此为准：",

@@ -13,6 +13,6 @@ export function rewriteOpenSection(content: string, first: StreamedReply = {}): 
 }
 
 function openSection({ body }: RecordedRequest) {
-  const id = /当前小节：.*?\((section_\w+)\)/.exec(JSON.stringify(body?.messages))?.[1];
+  const id = /section_id=(section_\w+)/.exec(JSON.stringify(body?.messages))?.[1];
   return { kind: "draft_section", id, document: "body" };
 }

@@ -9,6 +9,7 @@ import {
   currentStageId,
   entryLabel,
   entryList,
+  renderBookUserSnapshot,
   sectionUnit,
 } from "@/agent/writing/prompts/book-snapshot";
 import { joinPresent } from "@/agent/writing/prompts/lines";
@@ -45,6 +46,7 @@ export function writingSubagentRequirements(input: SubagentRequirementsInput): s
   });
   return joinPresent([
     layers.runtimeWorkspaceRequirements ?? "",
+    book && renderBookUserSnapshot(book),
     layers.approvalContract,
     layers.finalHardRequirements ?? "",
     workspaceType === "long" &&

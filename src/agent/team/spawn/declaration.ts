@@ -75,6 +75,8 @@ export function spawnDescription(
     subagentsAcceptDrawVariants(entries) &&
       `带［按需抽卡］标记的成员由你决定每次抽几份：用户指明了份数或差异方向，就照用户的写；只说了份数，由你拟定互不相同、贴合任务的方向；用户没提但任务明显值得多试（标题、开头、关键段落的不同处理），可以自行决定份数，宁少勿多。用户要的份数超过 ${SUBAGENT_DRAW_MAX_COUNT}，按 ${SUBAGENT_DRAW_MAX_COUNT} 份执行，并在回复里告诉用户。draw_variants 写的是同一任务的不同处理方向（语气、节奏、视角、切入点、篇幅），不同的任务拆成多个 task；不要在 task 里要求成员给几个版本。`,
     "用户消息里写作 #成员名 的是点名：对应工作必须交给该成员，不要自己做或改派他人。",
+    entries.some(({ kind }) => kind === "member") &&
+      "普通团队成员不能加载技能：需要时先用 load_skill 加载，再把要点写进 task。",
     hasManager(entries) &&
       "library_id 仅用于资料库管理成员，填写本轮允许的绑定库 id；调用普通团队成员时省略，任务背景与参考资料要求写在 task 中。",
     "可用子智能体：",

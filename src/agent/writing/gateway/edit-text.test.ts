@@ -26,6 +26,26 @@ test("replacements are literal, and each works on the result of the ones before 
 test("a refusal quotes the start of the missing text without splitting a character", () => {
   const start = "雨".repeat(79);
   expect(replaced("晴", [`${start}𠮷田`, ""])).toEqual({
-    refusal: `未修改：没有找到原文片段：${start}`,
+    refusal: expect.stringMatching(`^未修改：没有找到原文片段：${start}\n请照抄 read`),
   });
+});
+
+test("in a text with CR LF, several lines are found and written as the model writes them", () => {
+  expect(replaced("雨。\r\n风。\r\n", ["雨。\n风。", "雨。\n雪。\n风。"])).toEqual({
+    content: "雨。\r\n雪。\r\n风。\r\n",
+  });
+});
+
+test("a text that would be replaced is refused with how to go on writing it", () => {
+  const target = { workspaceType: "long", kind: "chapter", id: "chapter_1" } as const;
+  const rewrite = {
+    change: { mode: "rewrite", content: "又续一句。" },
+    allowOverwrite: false,
+  } as const;
+  const edit = (text: string, status: "read" | "unread") =>
+    editText(unsavedText({ ...target, document: "body" }, "第一章 雨", text, []), status, rewrite);
+  expect(edit("雨停了。", "read")).toEqual({
+    refusal: expect.stringMatching(/^未修改：.*现有 4 字，本次传入 5 字.*续写.*改用 replacements/),
+  });
+  expect(edit("# 第一章\n\n", "unread")).toEqual({ content: "又续一句。" });
 });

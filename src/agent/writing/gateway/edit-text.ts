@@ -1,7 +1,8 @@
-import { WRITING_EDIT_OVERWRITE_RECOVERY } from "@/agent/writing/prompts/tool-texts";
+import { overwriteRefusal } from "@/agent/writing/prompts/tool-texts";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { validateScriptBodyContent } from "@/domain/agent/script-check";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
+import { countWritingContentCharacters } from "@/domain/agent/tools/content-counts";
 import type { AgentEditChange, AgentTextReplacement } from "@/domain/agent/tools/intents";
 import type { AgentReadResult } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -30,7 +31,10 @@ export function editText(
     return { refusal: `未修改：请先用 read 完整读取「${title}」。${reason}` };
   }
   if (change.mode === "replace") return applyReplacements(body, change.replacements);
-  if (hasText && !allowOverwrite) return { refusal: WRITING_EDIT_OVERWRITE_RECOVERY };
+  if (hasText && !allowOverwrite) {
+    const existing = countWritingContentCharacters(body);
+    return { refusal: overwriteRefusal(existing, countWritingContentCharacters(change.content)) };
+  }
   return { content: change.content };
 }
 
@@ -44,17 +48,28 @@ function applyReplacements(
 ): EditedText {
   let content = body;
   for (const { originalText, replacementText } of replacements) {
-    const start = content.indexOf(originalText);
-    const end = start + originalText.length;
+    const original = content.includes(originalText)
+      ? originalText
+      : withLineEndsOf(content, originalText);
+    const start = content.indexOf(original);
+    const end = start + original.length;
     const quote = textStart(originalText, QUOTE_MAX_LENGTH);
-    if (start < 0) return { refusal: `未修改：没有找到原文片段：${quote}` };
-    if (content.includes(originalText, end)) {
+    if (start < 0) return { refusal: `未修改：没有找到原文片段：${quote}\n${COPY_EXACTLY}` };
+    if (content.includes(original, end)) {
       return { refusal: `未修改：原文片段出现多次，请提供更长且唯一的上下文：${quote}` };
     }
     // Not `replace`, which would expand "$&" in the new text.
-    content = [content.slice(0, start), replacementText, content.slice(end)].join("");
+    const replacement = withLineEndsOf(content, replacementText);
+    content = [content.slice(0, start), replacement, content.slice(end)].join("");
   }
   return { content };
+}
+
+const COPY_EXACTLY = "请照抄 read 返回的原文（标点、空格和空行都要一致），或改用更短的一段。";
+
+/** A text from another program can have CR LF; models write LF. */
+function withLineEndsOf(text: string, part: string): string {
+  return text.includes("\r\n") ? part.replace(/\r?\n/g, "\r\n") : part;
 }
 
 export function isScriptBody(target: WritingAgentTarget): boolean {

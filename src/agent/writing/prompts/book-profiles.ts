@@ -1,5 +1,9 @@
 // The fixed layers of the system prompt for short stories and scripts: a heading, then one rule a line.
 
+/** The history keeps only the last text of a run. */
+export const FINAL_REPLY_RULE =
+  "工具调用之前写的文字，以及用户对提问的回答，下一轮都看不到；以后还要用的点子、方案和用户的选择，在最后的回复里简要写明。";
+
 export const PLATFORM_SAFETY_V1 = [
   "【平台安全边界 · v1】",
   "只使用本轮明确提供的工具；凡是没有列出的能力，一律视为不存在。",
@@ -18,6 +22,7 @@ export const WRITING_BASE_V1 = [
   "只用稳定业务 id 定位对象，不要根据标题猜测路径。正式内容只写入明确的目标，其中不得夹带分析、教程、工具过程或相邻文档的内容。",
   "当前阶段只代表界面焦点、默认目标和可见资源的范围。你可以跨阶段读取，但仍须遵守各目标的权限，以及先完整读取再修改的规则。",
   "先弄清事实与目标，再读取所需的内容。优先提出因果清楚、便于审阅的最小改动，保留作者已有的语气和没有要求改动的文字。",
+  FINAL_REPLY_RULE,
 ].join("\n");
 
 export const SHORT_PROFILE_V1 = [

@@ -1,14 +1,11 @@
-import {
-  activeSection,
-  type BookPromptSnapshot,
-  entryLabel,
-  entryList,
-  markedStageId,
-  sectionUnit,
-} from "./book-snapshot";
+import { type BookPromptSnapshot, entryLabel, markedStageId, sectionUnit } from "./book-snapshot";
 import { joinPresent } from "./lines";
 
-/** The layer of the system prompt with the plot stages and the rules of the stage in focus. */
+/**
+ * The layer of the system prompt with the plot stages and the rules of the stage in focus. It names
+ * no open document, character or section: those change from prompt to prompt, and all that follows
+ * a change is new to the provider's cache. The user message has them.
+ */
 export function renderBookRuntimeSystemRequirements(snapshot: BookPromptSnapshot): string {
   return [
     "【当前剧情结构配置（顺序即执行顺序）】",
@@ -37,16 +34,10 @@ export function plotStageList({
   ]);
 }
 
-function characterLines(snapshot: BookPromptSnapshot): readonly string[] {
-  const { activeTarget } = snapshot;
-  const isList = snapshot.characterFormat === "list";
-  const target =
-    activeTarget?.kind === "character"
-      ? `${activeTarget.id}（kind=character，id=${activeTarget.id}）`
-      : `人物${isList ? "概览" : "总稿"}（kind=character_overview，id=character_design）`;
+function characterLines({ characterFormat }: BookPromptSnapshot): readonly string[] {
+  const isList = characterFormat === "list";
   const formatLines = isList
     ? [
-        `人物条目索引：${entryList(snapshot.characters)}`,
         "每个人物都用 create（kind=character）建立自己的条目；delete（kind=character）会删除指定的人物条目及其文件。概览（kind=character_overview，id=character_design）只做索引，完整人设写进各自的人物卡。",
       ]
     : [
@@ -55,21 +46,14 @@ function characterLines(snapshot: BookPromptSnapshot): readonly string[] {
   return [
     "【当前阶段：人物】",
     `人物结构：${isList ? "条目样式" : "文本样式"}`,
-    `当前目标：${target}`,
     ...formatLines,
     CROSS_STAGE_RULE,
   ];
 }
 
-function plotLines({ activeTarget, plotStages, stage }: BookPromptSnapshot): readonly string[] {
-  const current =
-    activeTarget?.kind === "plot_stage"
-      ? plotStages.find(({ id }) => id === activeTarget.id)
-      : undefined;
+function plotLines(): readonly string[] {
   return [
     "【当前阶段：剧情】",
-    `当前阶段：${current ? entryLabel(current) : (activeTarget?.id ?? stage)}`,
-    `阶段边界与交付标准：${current?.description || "未提供"}`,
     "已有的剧情结构用 kind=plot_stage 加稳定阶段 id 定位；create（kind=plot_stage）会新增一项全局结构定义，须提供 meta.title 和 meta.description，并可同时用 content 写入它在当前作品中的正文。",
     "delete（kind=plot_stage）只清空指定阶段的正文，绝不会删除或改动剧情结构及其标题、说明和顺序。",
     "用户需要时，可以直接读写人物或正文阶段。",
@@ -86,11 +70,8 @@ export function draftSectionList({ draftSections }: BookPromptSnapshot): string 
 
 function draftLines(snapshot: BookPromptSnapshot): readonly string[] {
   const unit = sectionUnit(snapshot);
-  const active = activeSection(snapshot);
   return [
     "【当前阶段：正文】",
-    `正文目录：${draftSectionList(snapshot)}`,
-    `当前${unit}：${active ? entryLabel(active) : "未选择；工具调用必须显式指定 id"}`,
     `每个${unit}都有两份独立文件：document=body 是正文，document=character_state 是人物状态。读取、写入或修改其中任何一份都必须指明 document；只改标题时可以省略。`,
     `delete（kind=draft_section）会删除整个${unit}，body 和 character_state 两份文件一并删除，不接受 document；正文至少保留一个${unit}。`,
     `通读全稿使用 read（kind=draft，id=draft，include_all_sections=true），不传 document 时读取正文；全稿超过五万字时，宜按${unit}逐个精读。`,

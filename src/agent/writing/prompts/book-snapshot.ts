@@ -51,10 +51,11 @@ export function renderBookContextDirectory(
 }
 
 /** The compact directory in the user message. */
-function renderBookUserSnapshot(snapshot: BookPromptSnapshot): string {
+export function renderBookUserSnapshot(snapshot: BookPromptSnapshot): string {
   const { draftSections, omittedPlotStageCount: omitted } = snapshot;
   const unit = sectionUnit(snapshot);
   const active = activeSection(snapshot);
+  const character = snapshot.characters.find(({ id }) => id === snapshot.activeTarget?.id);
   const stages = snapshot.plotStages.map((stage) => `${stage.title} (${markedStageId(stage)})`);
   const omittedNote = omitted > 0 ? `；另有 ${omitted} 项未列入本轮快照` : "";
   return joinPresent([
@@ -63,7 +64,9 @@ function renderBookUserSnapshot(snapshot: BookPromptSnapshot): string {
     snapshot.characterFormat === "list"
       ? `人物结构: 条目样式；人物条目索引: ${entryList(snapshot.characters)}`
       : "人物结构: 文本样式（所有人物写在同一份总稿，kind=character_overview、id=character_design）",
-    draftSections.length > 0 && `正文目录${unit}（由早到晚）: ${entryList(draftSections)}`,
+    draftSections.length > 0 &&
+      `正文目录${unit}（由早到晚）: ${draftSections.map(sectionLabel).join("、")}`,
+    character && `当前用户正在操作的人物: ${character.title}（id=${character.id}）`,
     active && `当前用户正在操作的${unit}: ${active.title}（section_id=${active.id}）`,
   ]);
 }
@@ -88,6 +91,11 @@ export function markedStageId({ id, status }: DirectorySnapshotEntry): string {
 
 export function entryLabel({ title, id }: DirectorySnapshotEntry): string {
   return `${title} (${id})`;
+}
+
+function sectionLabel(section: DirectorySnapshotEntry): string {
+  const { title, id, description: wordCount } = section;
+  return wordCount ? `${title} (${id}，字数要求：${wordCount})` : entryLabel(section);
 }
 
 export function entryList(entries: readonly DirectorySnapshotEntry[]): string {

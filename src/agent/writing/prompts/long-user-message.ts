@@ -12,6 +12,7 @@ import {
   renderLongCurrentStageSection,
   renderLongPlotFocus,
 } from "./long-focus";
+import { renderPendingProposals } from "./pending-proposals";
 import { renderMaterialContext } from "./resources";
 
 /** A novel is too large to show: the model gets its directories, and the tools for the rest. */
@@ -25,6 +26,7 @@ export function renderLongRuntimeUserMessage(
     throw new Error("Long user message requires a long-form directory snapshot.");
   }
   const agentsMd = context.agentsMd.trim();
+  const pending = renderPendingProposals(context.pendingProposals);
   return joinPresent([
     "【本次智能体会话固定上下文】",
     `长篇作品: 《${context.title}》`,
@@ -44,6 +46,7 @@ export function renderLongRuntimeUserMessage(
     renderLongCurrentResource(directory, activeTarget),
     skillSection(context.skillResources),
     renderMaterialContext(context.materialResources, "long"),
+    pending && `【未决提案（未写入事实）】\n${pending}`,
     settlements,
     "【用户消息与上传附件】",
     prompt,

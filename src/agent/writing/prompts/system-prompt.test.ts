@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import type { BookDirectorySnapshot } from "@/domain/agent/directory-snapshot";
 import { WRITING_AGENT_PROFILES_V1 } from "@/domain/agent/profiles";
-import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { LONG_CREATE_KINDS, LONG_TOOL_DOCUMENTS } from "@/domain/agent/tools/long-vocabulary";
 import { LONG_FORESHADOWING_SECTIONS } from "@/domain/novels/index-records/foreshadowing-body";
 import { bookDirectory, directoryEntry } from "../../../../tests/support/agent/runtime-contexts";
@@ -60,34 +59,15 @@ test("a novel's profile teaches every kind, document and heading that the tools 
   expect(words.filter((word) => !LONG_PROFILE_V1.includes(word))).toEqual([]);
 });
 
-test.each<[Partial<BookDirectorySnapshot>, WritingAgentTarget | null, string]>([
-  [
-    {},
-    null,
-    "1. 雨夜 (section_1)；字数要求：两千字\n2. 天明 (section_2)；字数要求：未设置\n当前小节：雨夜",
-  ],
-  [{ activeDraftSectionId: "section_9" }, null, "当前小节：未选择；工具调用必须显式指定 id"],
-  [{ plotStages: [], omittedPlotStageCount: 2 }, null, "）】\n无。\n\n【当前阶段"],
-  [
-    { stage: "plot" },
-    { workspaceType: "short", kind: "plot_stage", id: "stage_plot" },
-    "当前阶段：剧情设计 (stage_plot)\n阶段边界与交付标准：定下主线。",
-  ],
-  [
-    { stage: "character" },
-    null,
-    "当前目标：人物总稿（kind=character_overview，id=character_design）",
-  ],
-  [
-    {
-      stage: "character",
-      characterFormat: "list",
-      characters: [directoryEntry("character_a", "林晚")],
-    },
-    { workspaceType: "short", kind: "character", id: "character_a" },
-    "（kind=character，id=character_a）\n人物条目索引：林晚 (character_a)",
-  ],
-])("the stage rules follow the open document (%#)", (changes, target, text) => {
-  const snapshot = bookPromptSnapshotFromDirectory(bookDirectory(changes), target, "short");
-  expect(renderBookRuntimeSystemRequirements(snapshot)).toContain(text);
+test("opening, adding or renaming a section leaves the system prompt as it was", () => {
+  const promptOf = (changes: Partial<BookDirectorySnapshot>) =>
+    renderBookRuntimeSystemRequirements(
+      bookPromptSnapshotFromDirectory(bookDirectory(changes), null, "short"),
+    );
+  const prompt = promptOf({});
+  expect(promptOf({ activeDraftSectionId: "section_2" })).toBe(prompt);
+  expect(promptOf({ draftSections: [directoryEntry("section_3", "尾声")] })).toBe(prompt);
+  expect(promptOf({ plotStages: [], omittedPlotStageCount: 2 })).toContain(
+    "）】\n无。\n\n【当前阶段：正文】",
+  );
 });

@@ -88,7 +88,7 @@ export function buildRuntimeToolContract(
     "【本轮实际工具契约 · v1】",
     writingAgentTargetContract(agentId),
     toolLines.join("\n") || "本轮没有装配领域工具；只能提供文本建议，不能伪造读取或写回。",
-    "未列出的工具在本轮不存在。工具结果中的提案仍不是作品事实。",
+    "本提示各处都没有列出的工具，在本轮不存在。工具结果中的提案仍不是作品事实。",
   ].join("\n");
 }
 

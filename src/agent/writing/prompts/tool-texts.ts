@@ -10,10 +10,14 @@ export const WRITING_DRAFT_SECTION_RENAME_GUIDANCE =
   '只改小节或剧集名称时，使用 edit({"kind":"draft_section","id":"<稳定小节 id>","meta":{"title":"新标题"}})。' +
   "id 必须来自作品目录或工具返回值；无需 document，也不要传 content 或 replacements。";
 
+const WRITING_APPEND_GUIDANCE =
+  "在末尾续写时，original_text 取原文最后一句，new_text 为这一句加上续写的内容。";
+
 export const WRITING_EDIT_CONTENT_GUIDANCE =
   "按修改范围选择参数：空白目标直接用 content 写入；用户明确要求对目标全文进行“内容重制”“整篇重写”或“重新生成”时，先用 read 完整读取目标，再在同一次 edit 调用中传入 content=重制后的完整正文、allow_overwrite_existing=true；建议提供 summary，省略时系统生成改动说明。" +
   "content 会替换目标全文，不能只传改动段落；content 传入空字符串表示清空目标正文，保留对象，清空非空正文同样需要完整读取和覆盖开关。" +
-  "局部润色、修订或部分段落重写使用 replacements，original_text 必须是完整读取后唯一匹配的原文，new_text 是该片段的新文本。";
+  "局部润色、修订或部分段落重写使用 replacements，original_text 必须是完整读取后唯一匹配的原文，new_text 是该片段的新文本。" +
+  `续写和增补同样使用 replacements：${WRITING_APPEND_GUIDANCE}`;
 
 export const WRITING_EDIT_OVERWRITE_DESCRIPTION =
   "仅与 content 配合：目标已有非空正文，且用户明确要求对该目标全文重制、重写、替换或清空时，必须显式传 true，并先用 read 完整读取目标。" +
@@ -23,14 +27,17 @@ export const WRITING_EDIT_OVERWRITE_DESCRIPTION =
 export const WRITING_EDIT_CONTENT_DESCRIPTION =
   "目标对象自身重制后的完整正式正文，不是局部补丁。" +
   'content 会替换目标全文；content="" 表示清空目标正文，保留对象。' +
-  "对已有非空正文进行内容重制、整篇重写或清空时，先完整 read，再同时传入 allow_overwrite_existing=true；局部修改使用 replacements。" +
+  "对已有非空正文进行内容重制、整篇重写或清空时，先完整 read，再同时传入 allow_overwrite_existing=true；续写和局部修改使用 replacements。" +
   "不得混入标题、相邻章节、分析过程、操作说明或聊天回复。";
 
-export const WRITING_EDIT_OVERWRITE_RECOVERY =
-  "未修改：目标已有正文，整篇覆盖需设置 allow_overwrite_existing=true。" +
-  "未生成修改提案。" +
-  "若用户已明确要求对该目标全文进行内容重制、整篇重写或清空，请先确保已用 read 完整读取，再用完整 content 和 allow_overwrite_existing=true 重新调用 edit，无需为覆盖参数重复询问。" +
-  "若只需局部修改，请改用 replacements；目标或重写范围不明确时先询问用户。";
+/** Refuses to replace a text by `content` without the parameter that confirms it. */
+export function overwriteRefusal(existingLength: number, givenLength: number): string {
+  return (
+    `未修改：content 会替换目标全文（现有 ${existingLength} 字，本次传入 ${givenLength} 字）。` +
+    `续写、增补或局部修改请改用 replacements。${WRITING_APPEND_GUIDANCE}` +
+    "只有用户明确要求对目标全文重制、整篇重写或清空时，才用完整的 content 和 allow_overwrite_existing=true 重新调用 edit，无需为覆盖参数重复询问；目标或重写范围不明确时先询问用户。"
+  );
+}
 
 export const LOAD_SKILL_TOOL_DESCRIPTION =
   "按名称加载本轮显式附加、且属于当前智能体读取范围的技能正文。" +

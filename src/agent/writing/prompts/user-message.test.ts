@@ -1,7 +1,12 @@
 import { describe, expect, test } from "vitest";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { AgentResourceDescriptor } from "@/domain/catalog/resource-descriptors";
-import { longDirectory, runtimeContext } from "../../../../tests/support/agent/runtime-contexts";
+import {
+  bookDirectory,
+  directoryEntry,
+  longDirectory,
+  runtimeContext,
+} from "../../../../tests/support/agent/runtime-contexts";
 import { renderLongPlotNavigation } from "./long-directories";
 import { renderMaterialContext, renderResources } from "./resources";
 import { renderWritingAgentUserMessage } from "./user-message";
@@ -23,7 +28,7 @@ test("a book's message has its directory, undecided and decided proposals, and t
       "当前阶段: draft",
       "剧情结构顺序: 剧情设计 (stage_plot) → 大纲 (stage_outline｜已关闭)",
       "人物结构: 文本样式（所有人物写在同一份总稿，kind=character_overview、id=character_design）",
-      "正文目录剧集（由早到晚）: 雨夜 (section_1)、天明 (section_2)",
+      "正文目录剧集（由早到晚）: 雨夜 (section_1，字数要求：两千字)、天明 (section_2)",
       "当前用户正在操作的剧集: 雨夜（section_id=section_1）",
     ].join("\n"),
   );
@@ -104,6 +109,32 @@ describe("a novel's message", () => {
   });
 });
 
+test("a novel's agent is told what still waits for the author, and a character is named", () => {
+  const pending = Array.from({ length: 41 }, (_, at) => ({
+    id: `proposal_${at}`,
+    revision: 1,
+    targetLane: "long:chapter:chapter_2:body",
+    summary: `写第 ${at} 稿`,
+    factStatus: "pending-not-fact" as const,
+    createdAt: new Date(at).toISOString(),
+  }));
+  const novel = runtimeContext("long", { pendingProposals: pending.toReversed() });
+  const message = renderWritingAgentUserMessage(novel, "写", "【结果】");
+  expect(message).toMatch(
+    /【未决提案（未写入事实）】\n.*请用户先接受。\n- 另有 1 项.*\n- proposal_1@.*写第 40 稿\n【结果】/s,
+  );
+
+  const directory = bookDirectory({
+    stage: "character",
+    characterFormat: "list",
+    characters: [directoryEntry("character_a", "林晚")],
+  });
+  const activeTarget = { workspaceType: "short", kind: "character", id: "character_a" } as const;
+  expect(
+    renderWritingAgentUserMessage(runtimeContext("short", { directory, activeTarget }), "写"),
+  ).toContain("当前用户正在操作的人物: 林晚（id=character_a）");
+});
+
 test("unreadable materials are hidden, unreadable skills named, and a partial list says so", () => {
   const material = (entryId: string, reason: string | null): AgentResourceDescriptor => ({
     domain: "material",
@@ -113,18 +144,19 @@ test("unreadable materials are hidden, unreadable skills named, and a partial li
     libraryTitle: "库",
     title: `库 · ${entryId}`,
     kind: "plot",
-    description: "海难",
+    description: "# 海难\n\n共三处。",
     available: reason === null,
     unavailableReason: reason,
   });
-  const items = [material("open", null), material("closed", "无权读取")];
+  const items = [material("open", null), material("closed", "无权读取"), material("second", null)];
   const list = { items, complete: false, omittedCount: 6, diagnostics: [] };
 
   expect(renderResources("技能", list)).toContain("closed｜plot｜不可用：无权读取");
   expect(renderResources("技能", list)).not.toContain("海难");
   for (const mode of ["short", "long"] as const) {
     const text = renderMaterialContext(list, mode);
-    expect(text).toMatch(/material:lib:open.*\n {2}说明：海难/);
+    expect(text).toMatch(/material:lib:open.*\n {2}《库》库介绍：# 海难 共三处。\n- .*second/);
+    expect(text.match(/海难/g)).toHaveLength(1);
     expect(text).toMatch(/省略 6 项.*list 或 search/s);
     expect(text).not.toContain("closed");
   }

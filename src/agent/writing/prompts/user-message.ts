@@ -7,6 +7,7 @@ import { parse } from "@/domain/core/schema";
 import { renderBookContextDirectory } from "./book-snapshot";
 import { joinPresent } from "./lines";
 import { renderLongRuntimeUserMessage } from "./long-user-message";
+import { renderPendingProposals } from "./pending-proposals";
 import { renderMaterialContext, renderResources } from "./resources";
 
 /** The work's snapshot, the outcome of earlier proposals, and last the author's request. */
@@ -21,9 +22,6 @@ export function renderWritingAgentUserMessage(
   if (directory.kind !== "book") {
     throw new Error("Book directory renderer received a long-form snapshot.");
   }
-  const pending = context.pendingProposals.map(
-    ({ id, revision, targetLane, summary }) => `- ${id}@${revision}｜${targetLane}｜${summary}`,
-  );
   return [
     "## 本轮作品上下文",
     `作品：${context.title}｜类型：${workspaceType}｜题材：${context.genre}`,
@@ -36,7 +34,7 @@ export function renderWritingAgentUserMessage(
     renderMaterialContext(context.materialResources, workspaceType),
     renderResources("当前可读技能 descriptor", context.skillResources),
     "### 未决提案（未写入事实）",
-    pending.join("\n\n") || "无。",
+    renderPendingProposals(context.pendingProposals) || "无。",
     ...(settlements ? [settlements] : []),
     "## 用户本轮请求",
     prompt,

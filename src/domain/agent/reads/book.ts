@@ -30,15 +30,17 @@ export function formatBookDocumentBody(
   return `${writingReadContentCountLine(body, truncated)}\n正文状态：${state}`;
 }
 
-/** A new document holds a generated heading and nothing else: that counts as empty. */
+/** In a novel, the heading keeps its words when the object is renamed. */
+const LONG_GENERATED_HEADING = /^# [^\n]*\n\n$/;
+
+/** A new document of any work holds a generated heading and nothing else: that counts as empty. */
 export function bookDocumentBody(
   target: WritingAgentTarget,
   title: string,
   content: string,
 ): string {
-  if (target.workspaceType === "long" || target.kind === "draft" || target.kind === "character") {
-    return content;
-  }
+  if (target.workspaceType === "long") return LONG_GENERATED_HEADING.test(content) ? "" : content;
+  if (target.kind === "draft" || target.kind === "character") return content;
   const heading =
     target.kind === "draft_section" && target.document === "character_state"
       ? `${sectionTitleOf(title)}后人物状态`

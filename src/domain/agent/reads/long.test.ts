@@ -50,7 +50,7 @@ describe("reading", () => {
       "第1章（chapter_1／body）\na: b\n当前字数：0 字\n（注）\n\n \n",
     );
     const world = { workspaceType, kind: "worldbuilding", id: "world_1" } as const;
-    expect(renderLongReadResponse({ ...world, document: "content" }, "势力", "")).toBe(
+    expect(renderLongReadResponse({ ...world, document: "content" }, "势力", "# 势力\n\n")).toBe(
       "势力（world_1）\n当前字数：0 字\n\n（正文为空）",
     );
   });

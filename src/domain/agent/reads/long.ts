@@ -5,6 +5,7 @@ import {
 } from "@/domain/agent/tools/content-counts";
 import { type LongRecord, longRecord } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { bookDocumentBody } from "./book";
 
 type MetadataFields = Readonly<Record<string, string | readonly string[] | null | undefined>>;
 
@@ -16,19 +17,20 @@ export function renderLongReadResponse(
   metadataLines: readonly string[] = [],
   note: string | null = null,
 ): string {
+  const body = bookDocumentBody(target, title, content);
   return [
     `${title}（${writingContentTargetId(target)}）`,
     ...metadataLines,
-    writingReadContentCountLine(content),
+    writingReadContentCountLine(body),
     ...(note ? [note] : []),
     "",
-    content || "（正文为空）",
+    body || "（正文为空）",
   ].join("\n");
 }
 
 /** Refuses a document that an existing object lacks. A continuity file can still be created. */
 export function missingLongDocument(target: WritingAgentTarget): Error {
-  return new Error(`当前长篇持久化版本尚不支持该目标，不能伪造读取结果。${fileAdvice(target)}`);
+  return new Error(fileAdvice(target) || "当前长篇持久化版本尚不支持该目标，不能伪造读取结果。");
 }
 
 function fileAdvice(target: WritingAgentTarget): string {

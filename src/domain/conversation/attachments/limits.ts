@@ -47,6 +47,16 @@ export function historyAttachmentsFit(
   return attachmentTextLength(all) <= ATTACHMENT_TEXT_BUDGET;
 }
 
+/** Without the oldest turns, of two messages each, whose text attachments are too much. */
+export function fitHistoryAttachments(
+  history: readonly ChatMessage[],
+  attachments: readonly PromptAttachment[],
+): readonly ChatMessage[] {
+  let kept = history;
+  while (kept.length > 0 && !historyAttachmentsFit(kept, attachments)) kept = kept.slice(2);
+  return kept;
+}
+
 export function imagesFit(attachments: readonly PromptAttachment[]): boolean {
   return (
     attachments.filter(isImage).length <= ATTACHMENT_MAX_ITEMS &&

@@ -7,10 +7,7 @@ import {
 
 /** One step of a compaction, as a run reports it. */
 export interface ContextCompactionEvent
-  extends Omit<
-    ChatContextCompaction,
-    "id" | "status" | "createdAt" | "completedAt" | "omittedTurns"
-  > {
+  extends Omit<ChatContextCompaction, "id" | "status" | "createdAt" | "completedAt"> {
   readonly phase: "started" | "completed" | "failed";
 }
 
@@ -90,12 +87,13 @@ function boundedContextCompactions(
 
 /** A run's event has further fields, which a stored record must not get. */
 function reportedFields(event: ContextCompactionEvent): Partial<ChatContextCompaction> {
-  const { level, tokensBefore, tokensAfter, checkpoint, errorMessage } = event;
+  const { level, tokensBefore, tokensAfter, checkpoint, omittedTurns, errorMessage } = event;
   return {
     ...(level && { level }),
     ...(tokensBefore !== undefined && { tokensBefore }),
     ...(tokensAfter !== undefined && { tokensAfter }),
     ...(checkpoint && { checkpoint }),
+    ...(omittedTurns && { omittedTurns }),
     ...(errorMessage && { errorMessage }),
     ...(event.summaryModelFallback && { summaryModelFallback: true }),
   };

@@ -204,6 +204,11 @@ describe("skills", () => {
     expect(await answer("noir")).toMatchObject({ name: "Noir 文风", description: "简介" });
     expect(await answer("风")).toMatchObject([{ entryId: "e0" }, { entryId: "e1" }]);
     expect(await answer("残缺")).toMatchObject([{ available: false }]);
+    expect(await answer("库s · 文风 [style]（id=e0）")).toMatchObject({ body: "短句。" });
+    expect(await answer("e0")).toMatchObject({ body: "短句。" });
+    expect(await answer("诗")).toMatchObject({
+      loadable: SKILLS.map(([title]) => `库s · ${title}`),
+    });
   });
 
   test("a large style library is out of scope in a plot stage, and stops no run", async () => {

@@ -24,8 +24,8 @@ test.each<[LongTarget, object]>([
 });
 
 test.each<[LongTarget, string]>([
-  [chapterTarget("chapter_9", "body"), "章卡不存在。"],
-  [chapterTarget("chapter_1", "world_reveals"), "不能伪造读取结果"],
+  [chapterTarget("chapter_9", "body"), "章卡不存在（chapter_9）"],
+  [chapterTarget("chapter_1", "world_reveals"), "本章还没有世界观揭露文件"],
   [
     { workspaceType: "long", kind: "worldbuilding", id: "world_2", document: "content" },
     "世界观目标与当前分类格式不匹配。",

@@ -73,7 +73,9 @@ function sectionFields(args: BookCreateArguments, scope: BookScope): object {
   if (isTitleTaken(args, state.draftSections)) refuse(`正文目录已存在同名${noun}。`);
   const afterId = args.meta.after_id?.trim() || null;
   if (afterId && !findBookEntry(state, { kind: "draft_section", id: afterId })) {
-    refuse(`找不到插入位置${noun} ${afterId}。`);
+    refuse(
+      `找不到插入位置${noun} ${afterId}。请照抄正文目录中的 id，或不传 meta.after_id，追加到末尾。`,
+    );
   }
   return {
     wordCountRequirement: args.meta.word_count_requirement?.trim() ?? "",

@@ -50,12 +50,16 @@ export function createBookToolState({
   };
 }
 
+export function listedEntries(state: BookToolState, kind: ListedKind): readonly BookToolEntry[] {
+  return state[LIST_OF_KIND[kind]];
+}
+
 export function findBookEntry(
   state: BookToolState,
   { kind, id }: { readonly kind: string; readonly id: string },
 ): BookToolEntry | undefined {
   if (!isListedKind(kind)) return undefined;
-  return state[LIST_OF_KIND[kind]].find((entry) => entry.id === id);
+  return listedEntries(state, kind).find((entry) => entry.id === id);
 }
 
 export function applyCreatedState(state: BookToolState, intent: AgentCreateIntent): void {

@@ -2,7 +2,13 @@ import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
 import { type WritingAgentTarget, writingAgentTargetSchema } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import type { BookEditArguments, BookObjectKind } from "./contracts";
-import { type BookToolState, findBookEntry, isListedKind, type ListedKind } from "./state";
+import {
+  type BookToolState,
+  findBookEntry,
+  isListedKind,
+  type ListedKind,
+  listedEntries,
+} from "./state";
 
 /** What the tools of a short story or script check a call against. */
 export interface BookScope {
@@ -30,7 +36,7 @@ export function resolveBookTarget(
   scope: BookScope,
 ): WritingAgentTarget {
   const { kind } = address;
-  const id = trimmedOrRefuse(address.id, "id");
+  const id = idOf(kind, trimmedOrRefuse(address.id, "id"), scope.state);
   const document = targetDocument(address, purpose);
   if (kind === "character_overview" && id !== "character_design") {
     refuse("人物概览的稳定 id 固定为 character_design。");
@@ -45,6 +51,13 @@ export function resolveBookTarget(
     id,
     ...(document && { document }),
   });
+}
+
+/** A title stands for its id when no other object has it. */
+function idOf(kind: BookAddress["kind"], given: string, state: BookToolState): string {
+  if (!isListedKind(kind) || findBookEntry(state, { kind, id: given })) return given;
+  const [entry, another] = listedEntries(state, kind).filter(({ title }) => title === given);
+  return entry && !another ? entry.id : given;
 }
 
 /** `kind` may be left out where the call can only mean a section. */
@@ -77,9 +90,12 @@ function assertKnownTarget(kind: ListedKind, id: string, scope: BookScope): void
     refuse("当前人物为文本样式，请使用 kind=character_overview、id=character_design。");
   }
   if (findBookEntry(scope.state, { kind, id })) return;
-  if (kind === "plot_stage") refuse(`不存在剧情结构 ${id}。`);
-  if (kind === "draft_section") refuse(`不存在${sectionNoun(scope)} ${id}。`);
+  const nouns = {
+    plot_stage: "剧情结构",
+    draft_section: sectionNoun(scope),
+    character: "人物条目",
+  };
   refuse(
-    `不存在人物条目 ${id}。请用 read（kind=workspace，id=workspace）查询最新人物 id，不要用人名代替 id。`,
+    `不存在${nouns[kind]} ${id}。请用 read（kind=workspace，id=workspace）查询最新 id，并照抄完整的 id，不带标题和括号。`,
   );
 }

@@ -66,6 +66,15 @@ test.each<[string, object, string]>([
   expect(intents).toEqual([]);
 });
 
+test.each(["雨夜 (section_1)", "section_id=section_1", "section_1／body", "雨夜"])(
+  "an id copied as %j is understood",
+  async (id) => {
+    const { call, intents } = writingTools("short");
+    await call("read", { kind: "draft_section", id, document: "body" });
+    expect(intents).toMatchObject([{ target: { id: "section_1" } }]);
+  },
+);
+
 test("in text style there are no character entries", async () => {
   const { call } = writingTools("short");
   const entry = { kind: "character", id: "character_lin" };

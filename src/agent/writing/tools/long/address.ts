@@ -93,7 +93,10 @@ export function longEditTargetTitle(target: WritingAgentTarget, run: LongRun): s
 function kindOf(id: string): LongKind {
   if (id === "book_line" || id === "character_overview") return id;
   const prefix = id.slice(0, Math.max(0, id.indexOf("_")));
-  return KIND_BY_ID_PREFIX.get(prefix) ?? refuse("id 不是受支持的长篇业务对象。");
+  return (
+    KIND_BY_ID_PREFIX.get(prefix) ??
+    refuse("id 不是受支持的长篇业务对象。请照抄目录或 list 返回的完整 id，不带标题和括号。")
+  );
 }
 
 function assertDeletable(kind: LongKind, { document, chapter_id }: LongAddress): void {
@@ -108,7 +111,7 @@ function assertDeletable(kind: LongKind, { document, chapter_id }: LongAddress):
 
 function worldbuildingDocument(categoryId: string, run: LongRun): string {
   const category = longDirectory(run)?.worldbuilding.find(({ id }) => id === categoryId);
-  if (!category) refuse("世界观分类不在本轮目录中。");
+  if (!category) refuse("世界观分类不在本轮目录中。请照抄目录中的 category_id。");
   return category.format === "list" ? "overview" : "content";
 }
 

@@ -56,6 +56,8 @@ test.each<[string, object, object]>([
     { chapterIds: ["chapter_1"] },
   ],
   ["load_skill", { name: " 文风 " }, { reference: "文风" }],
+  ["read", { id: "「第1章」(chapter_1)", document: "body" }, { target: { id: "chapter_1" } }],
+  ["list", { stage: "plot", scope_id: "volume_id=volume_1" }, { scopeId: "volume_1" }],
 ])("%s %j reaches the executor", async (tool, args, intent) => {
   const { call, intents } = writingTools("long");
   expect(await call(tool, args)).toMatch(/^(结果|已提交)$/);

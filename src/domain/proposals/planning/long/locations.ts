@@ -78,7 +78,8 @@ function existing<K extends LongObjectKind>(
   id: string,
 ): LongObjects[K] {
   const object = findLongObject(index, kind, id);
-  if (!object) throw new Error(`${LONG_OBJECT_LABELS[kind]}不存在。`);
+  if (!object)
+    throw new Error(`${LONG_OBJECT_LABELS[kind]}不存在（${id}）。请以当前目录中的完整 id 为准。`);
   return object;
 }
 

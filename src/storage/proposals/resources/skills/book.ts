@@ -11,6 +11,7 @@ import {
   type ResourceToolSource,
 } from "@/storage/proposals/resources/tool-source";
 import { parseSkillMarkdown } from "./front-matter";
+import { skillNameIn } from "./reference";
 
 /** Answers a short story's or script's agent in prose: the skill, or what it may ask for instead. */
 export async function loadBookSkill(
@@ -43,7 +44,7 @@ function resolveBookAttachedSkill(
   const exact = reference.trim();
   const isExact = ({ descriptor, entryTitle }: BoundEntry) =>
     entryTitle === exact || descriptor.libraryTitle + TITLE_SEPARATOR + entryTitle === exact;
-  const name = normalizeBookLoadSkillName(reference);
+  const name = skillNameIn(reference);
   const attempts = [
     readable.filter(isExact),
     all.filter(isExact),
@@ -51,14 +52,6 @@ function resolveBookAttachedSkill(
     matchSkillByTiers(name, all),
   ];
   return attempts.find((matches) => matches.length > 0) ?? [];
-}
-
-/** Models copy a list line with the kind that follows the name in square brackets. */
-function normalizeBookLoadSkillName(reference: string): string {
-  return reference
-    .trim()
-    .replace(/\[[^\]]+\]$/, "")
-    .trim();
 }
 
 function matchSkillByTiers(name: string, entries: readonly BoundEntry[]): readonly BoundEntry[] {
@@ -77,7 +70,7 @@ function formatRefusal(
   matches: readonly BoundEntry[],
   readable: readonly BoundEntry[],
 ): string {
-  const query = normalizeBookLoadSkillName(reference) || reference.trim() || "(空)";
+  const query = skillNameIn(reference) || reference.trim() || "(空)";
   const list =
     readable.length > 0
       ? ["当前可读取的已附加技能：", ...readable.map(formatBookSkillListLine)].join("\n")

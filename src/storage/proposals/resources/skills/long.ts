@@ -3,8 +3,9 @@ import { matchByTiers } from "@/domain/catalog/resource-titles";
 import type { BoundEntry } from "@/storage/proposals/resources/descriptions";
 import type { ResourceToolSource } from "@/storage/proposals/resources/tool-source";
 import { parseSkillMarkdown } from "./front-matter";
+import { skillNameIn } from "./reference";
 
-/** Answers in JSON: the skill, or the candidates among which the model must choose. */
+/** Answers in JSON: the skill, the candidates among which the model must choose, or all titles. */
 export async function loadLongSkill(
   source: ResourceToolSource,
   reference: string,
@@ -15,9 +16,15 @@ export async function loadLongSkill(
     return { content: JSON.stringify(value), complete, itemCount, diagnostics };
   };
   const available = source.entries.filter(({ descriptor }) => descriptor.available);
-  const candidates = resolveSkillDescriptor(available, reference);
+  const exact = resolveSkillDescriptor(available, reference);
+  const candidates =
+    exact.length > 0 ? exact : resolveSkillDescriptor(available, skillNameIn(reference));
   const [entry] = candidates;
-  if (!entry) return result([], 0, ["[entry-not-found] 没有匹配的已绑定技能。"]);
+  if (!entry) {
+    const error = "没有匹配的已绑定技能。";
+    const loadable = available.map(({ descriptor }) => descriptor.title);
+    return result({ error, loadable }, 0, [`[entry-not-found] ${error}`]);
+  }
   if (candidates.length > 1) {
     const descriptors = candidates.map(({ descriptor }) => descriptor);
     return result(descriptors, candidates.length, [
@@ -41,9 +48,11 @@ function resolveSkillDescriptor(
   reference: string,
 ): readonly BoundEntry[] {
   const key = reference.trim().toLowerCase();
+  if (key === "") return [];
   return matchByTiers(entries, [
     ({ descriptor }) => descriptor.title.toLowerCase() === key,
     ({ descriptor }) => descriptor.runtimeId.toLowerCase() === key,
+    ({ descriptor }) => descriptor.entryId.toLowerCase() === key,
     ({ entryTitle }) => entryTitle.toLowerCase() === key,
     ({ descriptor }) => descriptor.libraryTitle.toLowerCase() === key,
     ({ descriptor }) => descriptor.title.toLowerCase().includes(key),
