@@ -30,15 +30,13 @@ const FILE = "extras/short-book-analysis.json";
 const preset = (page: Page, name: string) =>
   page.getByRole("checkbox", { name: new RegExp(`^${name}，`) });
 const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
-const delivery = (name: string) => [
+const delivery = (name: string) =>
   call("write_analysis_result", {
     name,
     description: "写克制的告别时使用，短句多，留白多。",
     content:
       "## 语言指纹与证据\n\n- **短句收尾**：“雨停了。”\n\n| 位置 | 规则 |\n|---|---|\n| 开篇 | 先给动作 |",
-  }),
-  "已提交。",
-];
+  });
 
 async function openAnalysis(page: Page): Promise<void> {
   await button(page, "打开导航").click();
@@ -101,9 +99,9 @@ test("stories are analysed, and a result goes into a library where the writing a
   await button(page, /^分析模型：主力，/).click();
   await page.getByText("仅用于本页拆书分析").waitFor();
   await page.keyboard.press("Escape");
-  server.reply(...delivery("雨夜蓝图"), { text: "我想想", cut: "hang" });
+  server.reply(delivery("雨夜蓝图"), { text: "我想想", cut: "hang" });
   await button(page, "开始分析").click();
-  await expect.poll(() => server.requests.length, { timeout: 30_000 }).toBe(3);
+  await expect.poll(() => server.requests.length, { timeout: 30_000 }).toBe(2);
   await page.getByText("进行中 · 已完成 1 / 3").waitFor();
   await expectAccessible(page);
   await tab(page, "结果 · 1 待保存").click();
@@ -114,12 +112,12 @@ test("stories are analysed, and a result goes into a library where the writing a
   await button(page, "停止").click();
   await page.getByText("完成 1 / 3 个预设").waitFor();
   expect(await button(page, /^重试「/).count()).toBe(2);
-  server.reply(...delivery("雨夜人物"));
+  server.reply(delivery("雨夜人物"));
   await button(page, "重试「人物」").click();
   await expectToast(page, "成功：分析完成，结果待确认保存");
   await preset(page, "剧情结构").click();
   await preset(page, "人物").click();
-  server.reply(...delivery("冷雨"));
+  server.reply(delivery("冷雨"));
   await button(page, "开始分析").click();
   await tab(page, "结果 · 3 待保存").waitFor();
   await button(page, "查看结果").click();

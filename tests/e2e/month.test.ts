@@ -221,7 +221,7 @@ async function analyseStory({ page, model }: Month): Promise<void> {
   await expectToast(page, "成功：已添加《雨夜来信》");
   await radio(page, /^雨夜来信，/).click();
   const result = { name: "告别的写法", description: "写告别时", content: ANALYSIS };
-  model.reply({ toolCalls: [{ name: "write_analysis_result", arguments: result }] }, "已提交。");
+  model.reply({ toolCalls: [{ name: "write_analysis_result", arguments: result }] });
   await button(page, "开始分析").click();
   await button(page, "查看结果").click();
   await button(page, /^告别的写法，/).click();

@@ -20,7 +20,7 @@ const act = (action: () => Promise<unknown>) => require("expo-router/testing-lib
 
 const delivery = (name: string) => {
   const result = { name, description: "写告别时", content: "## 节奏\n\n先给动作。" };
-  return [{ toolCalls: [{ name: "write_analysis_result", arguments: result }] }, "已提交。"];
+  return { toolCalls: [{ name: "write_analysis_result", arguments: result }] };
 };
 
 test("a story is analysed, stopped, retried, edited and saved into a library", async () => {
@@ -54,16 +54,16 @@ test("a story is analysed, stopped, retried, edited and saved into a library", a
   await app.press(/^人物，.*只看主角$/, "checkbox");
   await app.press(/^分析模型：主力/);
   await app.pressBack();
-  model.reply(...delivery("蓝图"), { text: "我想想", cut: "hang" });
+  model.reply(delivery("蓝图"), { text: "我想想", cut: "hang" });
   await app.press("开始分析");
   await waitForText(app, "进行中 · 已完成 1 / 2");
   await act(async () => {
-    while (model.requests.length < 3)
+    while (model.requests.length < 2)
       await Promise.all([jest.advanceTimersByTimeAsync(20), realDelay(20)]);
   });
   await app.press("停止");
   await waitForText(app, "完成 1 / 2 个预设");
-  model.reply(...delivery("档案"));
+  model.reply(delivery("档案"));
   await app.press("重试「人物」");
   await waitForText(app, "完成 1 / 1 个预设");
 

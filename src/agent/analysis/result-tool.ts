@@ -30,6 +30,7 @@ export function createResultTool(assertNotStopped: () => void) {
     execute: async (_toolCallId, args) => ({
       content: [{ type: "text", text: submit(args) }],
       details: {},
+      terminate: true, // the model has nothing to add, and would be sent the whole story again
     }),
   };
   return { tool, acceptedResult: () => accepted };

@@ -6,13 +6,18 @@ import type { CustomModelConfig } from "@/domain/models/settings";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { toolCall } from "../../../tests/support/apps/agent";
 import { modelConfig } from "../../../tests/support/models/configs";
-import { type ScriptedReply, startModelServer } from "../../../tests/support/models/server";
+import {
+  type ScriptedReply,
+  type StreamedReply,
+  startModelServer,
+} from "../../../tests/support/models/server";
 import { required } from "../../../tests/support/required";
 import { ANALYSIS_BOUNDARY } from "./prompt";
 import { createShortAnalysisRunner } from "./runner";
 
 const RESULT = { name: "冷雨", description: "写告别时", content: "少用形容词。" };
 const submit = (changes = {}) => toolCall("write_analysis_result", { ...RESULT, ...changes });
+const callsOf = ({ toolCalls = [] }: StreamedReply) => toolCalls;
 const profile = { ...required(DEFAULT_ANALYSIS_PROFILES[2]), systemPrompt: "拆文风。" };
 const importedAt = "2026-03-05T09:07:00.000Z";
 const sources = [{ id: "a", title: "雨夜", text: "雨停了。", kind: "paste", importedAt } as const];
@@ -45,9 +50,8 @@ test("sends the whole story behind the boundary, retries, and keeps the first va
   const { server, run, progress, usageIds } = await start([
     { status: 503 },
     submit({ name: " " }),
-    submit({ name: " 冷雨 " }),
-    submit({ name: "第二份" }),
-    "已提交。",
+    { toolCalls: [submit({ name: " 冷雨 " }), submit({ name: "第二份" })].flatMap(callsOf) },
+    "unused",
   ]);
   expect(await run()).toEqual(RESULT);
 
@@ -57,21 +61,26 @@ test("sends the whole story behind the boundary, retries, and keeps the first va
   expect(messages[1]?.content).toMatch(/：\n\[\{"id":"a","title":"雨夜","text":"雨停了。"\}\]$/);
   expect(messages.filter(({ role }) => role === "tool").map(({ content }) => content)).toEqual([
     expect.stringContaining("name"),
-    "结果已提交预览，待用户确认保存。",
-    "结果已经提交，本次任务只允许提交一次。",
   ]);
   expect(new Set(progress)).toEqual(
     new Set(["正在分析完整短篇…", "网络波动，准备第 2 次尝试…", "正在提交分析结果…"]),
   );
-  expect(usageIds).toEqual([1, 2, 3, 4, 5].map((count) => `r:style:${count}`));
+  expect(usageIds).toEqual([1, 2, 3].map((count) => `r:style:${count}`));
 });
 
-test.each<[string, ScriptedReply[]]>([
-  ["only talks", ["写得真好。"]],
-  ["is refused", [{ status: 401 }]],
-  ["is cut off after submitting", [submit(), { text: "已", finishReason: "length" }]],
-])("a model that %s gives no result", async (_, replies) => {
-  await expect((await start(replies)).run()).rejects.toThrow("未收到完整分析结果，请重试。");
+test.each<[string, ScriptedReply, string]>([
+  ["only talks", "写得真好。", "未收到完整分析结果，请重试。"],
+  ["is refused", { status: 401 }, "认证失败，请检查该模型的 API Key。"],
+  ["has no credit", { status: 402 }, "请求过于频繁或额度不足，请稍后重试。"],
+  ["is cut off", { text: "写得", finishReason: "length" }, "回复超过了模型的单次输出上限"],
+])("a model that %s gives no result, and the author reads why", async (_, reply, told) => {
+  await expect((await start([reply])).run()).rejects.toThrow(told);
+});
+
+test("an accepted result stands, whatever comes of another call beside it", async () => {
+  const calls = [submit(), toolCall("read", {})].flatMap(callsOf);
+  const { run, server } = await start([{ toolCalls: calls }, { status: 401 }]);
+  expect([await run(), server.requests.length]).toEqual([RESULT, 2]);
 });
 
 test("needs a readable key, except for a local model", async () => {
@@ -79,7 +88,7 @@ test("needs a readable key, except for a local model", async () => {
   const locked = { keys: { getApiKey: () => Promise.reject(new Error("Locked.")) } };
   await expect((await start([], noKey)).run()).rejects.toThrow("所选模型尚未配置 API Key。");
   await expect((await start([], locked)).run()).rejects.toThrow("无法读取模型密钥，请重试。");
-  const local = await start([submit(), "好。"], noKey, { provider: "ollama" });
+  const local = await start([submit()], noKey, { provider: "ollama" });
   expect(await local.run()).toEqual(RESULT);
 });
 

@@ -1,5 +1,7 @@
 import { endedReply } from "@/agent/loop/events";
 import { type OneShotServices, runOneShot } from "@/agent/toolkit/one-shot-run";
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
 import type { AgentRunSettings } from "@/domain/agent/run-request";
 import type { AnalysisProfile, AnalysisResult, AnalysisSource } from "@/domain/analysis/records";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -25,14 +27,13 @@ export interface ShortAnalysisRunner {
 }
 
 const TIME_LIMIT_MS = 3_600_000;
-const INCOMPLETE_STOP_REASONS = ["error", "aborted", "length"];
 
 export function createShortAnalysisRunner(services: OneShotServices): ShortAnalysisRunner {
   return {
     async run({ runId, sources, profile, model, settings }, signal, onProgress) {
       const lifetime = limitedLifetime(signal);
       const { tool, acceptedResult } = createResultTool(lifetime.assertNotStopped);
-      let isIncomplete = false;
+      let lastReply: AssistantMessage | undefined;
       await runOneShot(
         {
           runId,
@@ -50,18 +51,31 @@ export function createShortAnalysisRunner(services: OneShotServices): ShortAnaly
           onEvent(event) {
             if (event.type === "tool_execution_start") onProgress("正在提交分析结果…");
             if (event.type === "message_start") onProgress("正在分析完整短篇…");
-            const reply = endedReply(event);
-            if (reply) isIncomplete = INCOMPLETE_STOP_REASONS.includes(reply.stopReason);
+            lastReply = endedReply(event) ?? lastReply;
           },
         },
         services,
       ).finally(lifetime.release);
 
       const result = acceptedResult();
-      if (result && !isIncomplete) return result;
-      throw new QuillmereError("protocol", "未收到完整分析结果，请重试。");
+      if (result) return result;
+      throw noResult(lastReply, model);
     },
   };
+}
+
+function noResult(reply: AssistantMessage | undefined, model: CustomModelConfig): QuillmereError {
+  if (reply?.stopReason === "error") {
+    const { code, message, status } = safeAgentMessageError(reply, model);
+    return new QuillmereError(code, message, status);
+  }
+  if (reply?.stopReason === "length") {
+    return new QuillmereError(
+      "protocol",
+      "回复超过了模型的单次输出上限，未收到完整分析结果。请调低思考强度，或换用单次输出上限更大的模型。",
+    );
+  }
+  return new QuillmereError("protocol", "未收到完整分析结果，请重试。");
 }
 
 /** A signal that is aborted by the caller's, or by the time limit. */

@@ -11,6 +11,7 @@ import {
 import { getDefaultStreamFn } from "./default-stream";
 import { type EmitAgentEvent, emitWholeMessage } from "./events";
 import { type AgentMessage, isFailedReply } from "./messages";
+import { RepetitionCheck } from "./repetition-check";
 import { streamAssistantResponse } from "./stream-reply";
 import { answerToolCalls, NO_TOOL_CALLS } from "./tool-batch";
 import { declareToolChanges } from "./tool-changes";
@@ -51,6 +52,7 @@ type AfterTurn = "reply" | "continue" | "end" | undefined;
 
 class AgentRun {
   private readonly newMessages: AgentMessage[] = [];
+  private readonly repetitionCheck = new RepetitionCheck();
 
   constructor(
     private context: AgentContext,
@@ -91,6 +93,7 @@ class AgentRun {
     const action = (await config.finishTurn?.(turn, signal))?.action;
     await emit({ type: "turn_end", message, toolResults });
     if (failed || action === "end") return { turn, after: "end" };
+    this.repetitionCheck.observe(message, toolResults);
     return { turn, after: needsReply ? "reply" : action };
   }
 

@@ -4,6 +4,7 @@ import { type AgentContext, type AgentLoopConfig, type StreamFn, THINKING_OFF } 
 import type { EmitAgentEvent } from "./events";
 import type { AgentMessage } from "./messages";
 import { withUniqueToolCallIds } from "./tool-call-ids";
+import { withToolNames } from "./tool-names";
 
 interface ReplyRequest {
   readonly context: AgentContext;
@@ -37,7 +38,7 @@ export async function streamAssistantResponse(request: ReplyRequest): Promise<As
 
   const earlier = [...messages.slice(0, position), ...newMessages];
   const reply = {
-    ...withUniqueToolCallIds(await stream.result(), earlier),
+    ...withUniqueToolCallIds(withToolNames(await stream.result(), context.tools), earlier),
     thinkingLevel: config.reasoning ?? THINKING_OFF,
   };
   messages[position] = reply;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { replayGeminiOpenAISignatures } from "@/agent/transport/providers/gemini-signatures";
+import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
 import {
   callsReply,
   scriptedAgent,
@@ -31,7 +32,7 @@ test("each way in which a call fails goes back to the model, and the other calls
   );
   await agent.prompt("go");
   expect(transcriptOf(agent).slice(2)).toEqual([
-    "toolError: Tool missing not found",
+    "toolError: Tool missing not found. Call one of these: echo, refusing, throwing, blocked",
     expect.stringContaining('toolError: Validation failed for tool "echo"'),
     "toolError: no arguments",
     "toolError: disk full",
@@ -39,6 +40,38 @@ test("each way in which a call fails goes back to the model, and the other calls
     'toolResult: {"n":5}',
     "assistant: done",
   ]);
+});
+
+test("a call whose arguments can't be read runs no tool, not even one that needs none", async () => {
+  const unreadable = { name: "a", argumentsProblem: "Unexpected end" };
+  const { agent } = scriptedAgent([callsReply([unreadable]), "done"], { tools: [testTool("a")] });
+  await agent.prompt("go");
+  expect(resultsOf(agent)).toEqual([
+    expect.stringMatching(/^toolError: Tool call "a" was not executed: .*Unexpected end/),
+  ]);
+});
+
+test("a tool is found under the names that models make of its own", async () => {
+  const names = ["functions.read", " read\n", "default_api:read", "读 取", "", "写"];
+  const calls = names.map((name, at) => ({ name, id: `${at}` }));
+  const { agent } = scriptedAgent([callsReply(calls), "done"], { tools: [testTool("read")] });
+  await agent.prompt("go");
+  expect(resultsOf(agent).slice(0, 3)).toEqual(["toolResult: 0", "toolResult: 1", "toolResult: 2"]);
+  // A provider would refuse any other characters in the history.
+  const sent = defaultConvertToLlm(agent.state.messages).flatMap(toolCallsOf);
+  for (const { name } of sent) expect(name).toMatch(/^[\w-]{1,64}$/);
+});
+
+test("the same call with the same result ends the run at the fifth time in a row", async () => {
+  const stuck = callsReply([{ name: "a", arguments: { n: 1 } }]);
+  const other = callsReply([{ name: "a", arguments: { n: 2 } }]);
+  const replies = [...Array(4).fill(stuck), other, ...Array(5).fill(stuck), "unused"];
+  const tools = [testTool("a", { execute: async () => toolText("未修改") })];
+  const { agent, model } = scriptedAgent(replies, { tools });
+  await agent.prompt("go");
+  expect(model.state.callCount).toBe(10);
+  const { message } = safeAgentMessageError({ errorMessage: agent.state.errorMessage });
+  expect(message).toMatch(/^模型连续 5 次发出同样的工具调用/);
 });
 
 test.each(["sequential", "parallel"] as const)(

@@ -1,5 +1,6 @@
 import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/message";
 import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
+import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentContext, Awaitable, ToolCallHooks } from "./config";
 import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
 import { localToolCallId } from "./tool-call-ids";
@@ -43,9 +44,12 @@ export async function prepareToolCall(
   options: ToolCallOptions,
 ): Promise<PreparedToolCall | ToolCallOutcome> {
   const { assistantMessage, context, signal, tools = context.tools, beforeToolCall } = options;
-  const { name, arguments: raw } = toolCall;
+  const { name, arguments: raw, argumentsProblem } = toolCall;
   const tool = tools?.find((candidate) => candidate.name === name);
-  if (!tool) return failedOutcome(toolCall, `Tool ${name} not found`);
+  if (!tool) return failedOutcome(toolCall, unknownToolText(name, tools));
+  if (argumentsProblem !== undefined) {
+    return failedOutcome(toolCall, unreadableArgumentsText(name, argumentsProblem));
+  }
   try {
     const given = tool.prepareArguments ? tool.prepareArguments(raw) : raw;
     const args = validateToolArguments(tool, { name, arguments: given });
@@ -58,6 +62,15 @@ export async function prepareToolCall(
   } catch (failure) {
     return failedOutcome(toolCall, failure);
   }
+}
+
+function unknownToolText(name: string, tools: readonly AgentTool[] = []): string {
+  const names = tools.map((tool) => tool.name).join(", ");
+  return `Tool ${name} not found${names && `. Call one of these: ${names}`}`;
+}
+
+function unreadableArgumentsText(name: string, problem: string): string {
+  return `Tool call "${name}" was not executed: its arguments are not one valid JSON object (${textStart(problem, 200)}). Send the whole call again. Inside a string, write a quotation mark as \\" and a line break as \\n.`;
 }
 
 export async function completeToolCall(

@@ -21,7 +21,7 @@ import { appStorageOn } from "../../../tests/support/storage/workspace";
 const FILE = "extras/short-book-analysis.json";
 const ALL = ["style", "character", "plot-structure"];
 const RESULT = { name: "冷雨", description: "写告别时", content: "少用形容词。" };
-const DELIVERY = [toolCall("write_analysis_result", RESULT), "已提交。"];
+const DELIVERY = toolCall("write_analysis_result", RESULT);
 
 const actions = (app: AgentApp) => app.state.shortAnalysisActions;
 const data = (app: AgentApp) => app.state.shortAnalysisData;
@@ -137,7 +137,7 @@ test("a load removes what a killed write has left", async () => {
 test("a stop in the second preset keeps the first result, and is no error", async () => {
   const app = await startWithStory();
   const secondAsked = latch();
-  app.server.reply(...DELIVERY, () => {
+  app.server.reply(DELIVERY, () => {
     secondAsked.open();
     return { text: "我想想", cut: "hang" };
   });
@@ -152,16 +152,16 @@ test("a stop in the second preset keeps the first result, and is no error", asyn
   expect((await storedData(app)).results).toMatchObject([
     { profile: { id: "plot-structure" }, sourceTitles: ["雨夜"], result: RESULT, saved: false },
   ]);
-  app.server.reply(...DELIVERY);
+  app.server.reply(DELIVERY);
   expect(await run(app, ["character"])).toBe(true);
 });
 
 test("a preset that fails leaves the next to run", async () => {
   const app = await startWithStory();
-  app.server.reply({ status: 401 }, ...DELIVERY);
+  app.server.reply({ status: 401 }, DELIVERY);
   expect(await run(app, ["character", "style"])).toBe(false);
   expect(statuses(app)).toEqual(["failed", "complete"]);
-  expect(errorText(app)).toBe("未收到完整分析结果，请重试。");
+  expect(errorText(app)).toBe("认证失败，请检查该模型的 API Key。");
 });
 
 test("a bad choice, or a story too long for the model, is refused before any request", async () => {
@@ -185,7 +185,7 @@ test("a result that could not be written stays, and the next write stores it", a
   const app = await startWithStory({ device });
   hooks.before = (method, path) => method === "move" && path.includes(FILE) && failDisk();
   expect(await actions(app).add("风", "风起")).toBe(false);
-  app.server.reply(...DELIVERY);
+  app.server.reply(DELIVERY);
   expect(await run(app, ["style"])).toBe(false);
   expect(statuses(app)).toEqual(["failed"]);
 
@@ -202,7 +202,7 @@ test("a stop does not hide that a result could not be written", async () => {
     actions(app).stop();
     failDisk();
   };
-  app.server.reply(...DELIVERY);
+  app.server.reply(DELIVERY);
   await run(app, ["character", "style"]);
   expect(statuses(app)).toEqual(["failed", "cancelled"]);
   expect(errorText(app)).toBeDefined();
@@ -213,7 +213,7 @@ test("a result is edited, and saved once into a library of its kind", async () =
   for (const library of [MIXED_MATERIALS, STYLE_SKILLS, { ...STYLE_SKILLS, isBuiltin: true }]) {
     doneValue(await app.state.createCatalogLibrary(library));
   }
-  app.server.reply(...DELIVERY, ...DELIVERY);
+  app.server.reply(DELIVERY, DELIVERY);
   await run(app, ["character", "style"]);
   const [character = "", style = ""] = data(app).results.map(({ id }) => id);
   const { materials, skills } = required(app.state.catalogLibraries);
@@ -247,7 +247,7 @@ test("a result goes into the library that the author has just been typing in", a
   const { app, overview } = await startLibraryApp();
   await actions(app).load();
   await actions(app).add("雨夜", "雨停了。");
-  app.server.reply(...DELIVERY);
+  app.server.reply(DELIVERY);
   await run(app, ["character"]);
   app.state.updateLibraryDocument("新文");
   doneValue(await app.state.flushLibrary());
@@ -286,7 +286,7 @@ function backgroundService(overrides: Partial<AgentExecutionModule> = {}) {
 test("the background service learns how each run ended, and may end one", async () => {
   const { device, results, notify } = backgroundService();
   const app = await startWithStory({ device });
-  app.server.reply(...DELIVERY, "不交。");
+  app.server.reply(DELIVERY, "不交。");
   await run(app, ["style"]);
   await run(app, ["style"]);
   const timeOut = () => notify({ runId: app.state.activeRunId, reason: "timeout" });

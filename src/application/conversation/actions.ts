@@ -9,6 +9,7 @@ import type {
 import type { StoreAccess } from "@/application/state";
 import { WEB_SEARCH_UNAVAILABLE_HINT } from "@/application/web-search/state";
 import type { Conversation } from "@/domain/conversation/conversation";
+import { withWholeContent } from "@/domain/conversation/replies/steps";
 import {
   beginConversationSession,
   deleteConversationSession,
@@ -66,7 +67,7 @@ export function createConversationActions(
         return false;
       const message = conversation.messages.find(({ id }) => id === messageId);
       if (!message || message.content === "" || message.status === "streaming") return false;
-      return clipboard.writeText(message.content).catch(() => false);
+      return clipboard.writeText(withWholeContent(message).content).catch(() => false);
     },
   };
 }

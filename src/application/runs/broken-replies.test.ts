@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { INITIAL_BUSY_FLAGS } from "@/application/busy-flags";
-import { type AgentApp, startAgentApp } from "../../../tests/support/apps/agent";
+import { type AgentApp, startAgentApp, toolCall } from "../../../tests/support/apps/agent";
 import type { ScriptedReply } from "../../../tests/support/models/server";
 
 const LONGEST_RETRY_WAIT_MS = 36_000;
@@ -68,6 +68,16 @@ test.each<[string, ScriptedReply[], string, string]>([
   ["a drop at every attempt", Array(6).fill({ text: "雨", cut: "end" }), "error", "雨"],
   ["a tool call over the output limit", [tooLong, "雨。"], "complete", "雨。"],
   ["three of those", [tooLong, tooLong, tooLong], "error", ""],
+  [
+    "a text over the output limit, continued after a thought",
+    [
+      { text: "雨一直", finishReason: "length" },
+      { thinking: "想", text: "下。" },
+    ],
+    "complete",
+    "雨一直下。",
+  ],
+  ["a tool call that can't be read", [halfCall, "雨。"], "complete", "雨。"],
   ["an empty reply", ["", "雨。"], "complete", "雨。"],
   ["two empty replies", ["", ""], "complete", ""],
   ["a refused key", [{ status: 401 }], "error", ""],
@@ -80,6 +90,27 @@ test.each<[string, ScriptedReply[], string, string]>([
   expect(app.reply.content).toBe(text);
   await expectCleanEnd(app, status, text);
 });
+
+test.each([
+  ["short", { include_all_sections: "" }],
+  ["long", { chapter_id: "" }],
+] as const)(
+  "a model that fills in every field can read a %s work, and empties no text",
+  async (work, blank) => {
+    const app = await startAgentApp({ work });
+    app.state.updateDocument("雨一直下。");
+    const { target } = await app.chapter(0);
+    const filled = { content: "", replacements: [], summary: "", allow_overwrite_existing: true };
+    app.server.reply(
+      toolCall("read", { ...target, ...blank }),
+      toolCall("edit", { ...target, ...filled }),
+      "好。",
+    );
+    await app.state.sendPrompt("润色");
+    expect(app.toolResults()[0]).toContain("雨一直下。");
+    expect([app.reply.status, app.proposals]).toEqual(["complete", []]);
+  },
+);
 
 const SILENCES = [
   ["from the start", { silent: true }, ""],

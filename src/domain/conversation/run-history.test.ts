@@ -84,6 +84,14 @@ test("without settings, a turn that is too long is passed over for older ones", 
   });
 });
 
+test("a reply of which an earlier version stored only the last piece is sent whole", () => {
+  const step = (type: "response" | "thinking", content: string) =>
+    ({ id: content, type, content, createdAt: "2026-01-01" }) as const;
+  const processingSteps = [step("response", "上"), step("thinking", "想"), step("response", "下")];
+  const [, reply] = prepare(chatTurn(1, { content: "下", processingSteps }), {}).history;
+  expect(reply?.content).toBe("上下");
+});
+
 test("a prompt over the budget is refused", () => {
   expect(() => prepare([], { settings: ON, prompt: "雨".repeat(15_000) })).toThrow(
     "超过当前可用的",

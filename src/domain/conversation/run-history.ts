@@ -12,6 +12,7 @@ import { restoreConversationContext, withCheckpoint } from "./compaction/checkpo
 import type { ContextCompactionSettings } from "./compaction/context-compaction";
 import type { HistoryOmission } from "./compaction/records";
 import { selectContextHistoryWithOmissions } from "./history-selection";
+import { withWholeContent } from "./replies/steps";
 import { estimateChatMessagesTokens } from "./token-estimate";
 import { fitCompleteTurns } from "./turns";
 
@@ -35,7 +36,8 @@ export interface RunHistory {
 
 /** Chooses the earlier messages that go with a prompt. Throws when no run can start with it. */
 export function prepareRunContextHistory(request: RunHistoryRequest): RunHistory {
-  const { model, prompt, attachments, messages, settings, documentLength } = request;
+  const { model, prompt, attachments, settings, documentLength } = request;
+  const messages = request.messages.map(withWholeContent);
   assertConversationPromptBudget({ message: prompt, attachments }, model, request.budgetTokens);
   const fitWindow = (history: readonly ChatMessage[]) =>
     fitAttachmentHistory(model, prompt, attachments, history, documentLength);

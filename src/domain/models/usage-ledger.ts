@@ -93,14 +93,17 @@ export function modelIdentity({ configId, provider, modelId }: ModelUsageModel):
   return `${configId}\0${provider}\0${modelId}`;
 }
 
+/** A provider may report absurd counts. No sum grows beyond what the ledger can hold. */
 export function addTotals(a: ModelUsageTotals, b: ModelUsageTotals): ModelUsageTotals {
+  const sum = (field: keyof ModelUsageTotals) =>
+    Math.min(a[field] + b[field], Number.MAX_SAFE_INTEGER);
   return {
-    input: a.input + b.input,
-    output: a.output + b.output,
-    cacheRead: a.cacheRead + b.cacheRead,
-    cacheWrite: a.cacheWrite + b.cacheWrite,
-    total: a.total + b.total,
-    requests: a.requests + b.requests,
+    input: sum("input"),
+    output: sum("output"),
+    cacheRead: sum("cacheRead"),
+    cacheWrite: sum("cacheWrite"),
+    total: sum("total"),
+    requests: sum("requests"),
   };
 }
 

@@ -56,6 +56,16 @@ test("calls are added up by local day, feature and model", () => {
   });
 });
 
+test("an absurd count doesn't stop the ledger", () => {
+  const { tokens } = usageRecord("");
+  const absurd = { ...tokens, total: Number.MAX_SAFE_INTEGER };
+  const { days } = ledgerOf(
+    { ...at("2026-03-01T08:00"), tokens: absurd },
+    { ...at("2026-03-01T09:00"), tokens: absurd },
+  );
+  expect(days[0]?.totals).toMatchObject({ total: Number.MAX_SAFE_INTEGER, requests: 2 });
+});
+
 test("a repeated id counts once as long as it is among the last 500", () => {
   const ledger = ledgerOf(...Array.from({ length: 501 }, (_, n) => usageRecord(`${n}`)));
   expect([ledger.recent.length, ledger.recent[0]?.id]).toEqual([50, "500"]);

@@ -74,6 +74,7 @@ const RETRYABLE_FAILURE_PATTERNS = anyOf([
   "upstream_stream_(?:error|incomplete)",
   "api_error",
   "DEADLINE_EXCEEDED",
+  "malformed_function_call",
   // From `createDiagnosticFetch`.
   "quillmere fetch (?:remote|loopback|cleartext)",
 ]);

@@ -1,4 +1,4 @@
-import { readBodyStart } from "@/agent/transport/http/body-start";
+import { peekRefusal } from "@/agent/transport/http/body-start";
 import type { HttpFetch } from "@/platform/platform";
 import {
   defaultFailureClassifier,
@@ -20,12 +20,9 @@ export function createRetryRequestBoundary(fetch: HttpFetch): RetryRequestBounda
   return {
     async fetch(url, request) {
       hitLimit = false;
-      const response = await fetch(url, request);
-      const { status, statusText, headers } = response;
-      if ((status >= 200 && status <= 299) || !response.body) return response;
-      const [peeked, body] = response.body.tee();
-      hitLimit = isNonRetryableProviderLimit(await readBodyStart(peeked, request?.signal));
-      return { status, statusText, headers, body };
+      const { text, response } = await peekRefusal(await fetch(url, request), request?.signal);
+      hitLimit = isNonRetryableProviderLimit(text);
+      return response;
     },
     classifyFailure: (message) => (hitLimit ? undefined : defaultFailureClassifier(message)),
   };

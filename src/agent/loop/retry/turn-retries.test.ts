@@ -42,6 +42,12 @@ test("a turn that keeps failing is tried six times, and only its last failure st
   expect([ends, transcriptOf(agent)]).toEqual([1, ["user: go", "assistant:"]]);
 });
 
+test("a provider's own wait counts when it is longer, up to a minute", async () => {
+  const replies = [1000, 9000, 3_600_000].map((retryAfterMs) => ({ ...DROPPED, retryAfterMs }));
+  const { waits } = await runWithRetries([...replies, "done"]);
+  expect(waits).toEqual([2000, 9000, 60_000]);
+});
+
 test("the site's time-out is retried once a turn, and no tool runs twice", async () => {
   const replies = [UPSTREAM, callsReply(["a"]), DROPPED, UPSTREAM, UPSTREAM, "unused"];
   const { attempts, ends, agent } = await runWithRetries(replies);
@@ -77,7 +83,10 @@ test.each([
   [failureTexts.provider("overloaded_error", 529), true],
   [failureTexts.provider("upstream_stream_incomplete"), true],
   ["quillmere fetch cleartext", true],
+  [failureTexts.provider("malformed_function_call"), true],
   [failureTexts.provider("insufficient_quota", 429), false],
+  [failureTexts.provider("context_length_exceeded", 400), false],
+  [failureTexts.sameCalls, false],
   [failureTexts.provider("content_filter", 500), false],
   [failureTexts.provider("stream failure", 401), false],
   [failureTexts.inPhase("protocol"), false],

@@ -1,4 +1,4 @@
-// The only place where a model request is tried again: the transport never does.
+// The only place where a failed turn is tried again: the transport never does.
 import type { Agent, AgentListener } from "@/agent/loop/agent";
 import type { Awaitable } from "@/agent/loop/config";
 import { type AgentEvent, endedReply } from "@/agent/loop/events";
@@ -61,6 +61,8 @@ export interface TurnRetryOptions {
 }
 
 const MAX_REASON_LENGTH = 4000;
+/** A provider may name the end of the day. No author waits for that without a word. */
+const MAX_RETRY_AFTER_MS = 60_000;
 
 /** Prompts the agent, and repeats each turn that fails for a passing reason. */
 export async function runAgentWithTurnRetries(options: TurnRetryOptions): Promise<void> {
@@ -144,7 +146,7 @@ class TurnAttempts {
 
     // After the site's own time-out, the next attempt is the turn's last.
     const limited = isUpstreamTimeout(failed) ? { ...turn, maxAttempts: turn.attempt + 1 } : turn;
-    const schedule = this.scheduleAfter(limited, reason);
+    const schedule = this.scheduleAfter(limited, reason, failed.retryAfterMs);
     this.turn = limited;
     this.pendingRetry = schedule;
     await this.options.onRetryRollback?.(limited, failed);
@@ -155,9 +157,11 @@ class TurnAttempts {
   private scheduleAfter(
     { turnId, attempt, maxAttempts }: TurnState,
     reason: string,
+    retryAfterMs = 0,
   ): RetrySchedule {
     const { delaysMs, random, now } = this.policy;
-    const delayMs = jitterAgentTurnRetryDelay(delaysMs[attempt - 1] ?? 0, random);
+    const ownDelayMs = jitterAgentTurnRetryDelay(delaysMs[attempt - 1] ?? 0, random);
+    const delayMs = Math.max(ownDelayMs, Math.min(retryAfterMs, MAX_RETRY_AFTER_MS));
     return {
       turnId,
       failedAttempt: attempt,

@@ -7,8 +7,16 @@ import { consumeCompletionsReasoning, THINKING_KEY } from "./completions-reasoni
 import { CompletionsToolCalls } from "./completions-tool-calls";
 
 const TEXT_KEY = "text";
-/** "eos" is Together's word for "stop". */
-const FINISH_REASONS = ["stop", "eos", "length", "tool_calls", "function_call"];
+/** "eos" is Together's word for "stop"; the two after it are Hugging Face's. */
+const FINISH_REASONS = [
+  "stop",
+  "eos",
+  "eos_token",
+  "stop_sequence",
+  "length",
+  "tool_calls",
+  "function_call",
+];
 
 /** Folds Chat Completions chunks into one text, one thinking block and the tool calls. */
 export class CompletionsConsumer implements EventConsumer {
@@ -27,8 +35,9 @@ export class CompletionsConsumer implements EventConsumer {
     const usage = chunk.usage ?? choice.usage ?? (chunk.x_groq && record(chunk.x_groq).usage);
     if (usage && isRecord(usage)) this.takeUsage(usage);
     const delta = record(choice.delta);
-    if (delta.content) this.takeContent(delta.content);
+    // The reasoning first: some servers send its end and the answer's beginning in one chunk.
     consumeCompletionsReasoning(delta, state, this.reasoningDetails);
+    if (delta.content) this.takeContent(delta.content);
     if (delta.tool_calls) {
       for (const fragment of list(delta.tool_calls)) this.toolCalls.consume(record(fragment));
     }
@@ -46,14 +55,16 @@ export class CompletionsConsumer implements EventConsumer {
   }
 
   /** Mistral sends a list of parts, and its thinking as a part that holds such a list again. */
-  private takeContent(content: unknown, key = TEXT_KEY): void {
+  private takeContent(content: unknown, isThinking = false): void {
     if (typeof content === "string") {
-      if (content !== "") this.state.text(key, content, key === THINKING_KEY);
+      if (content === "") return;
+      const block = this.state.text(isThinking ? THINKING_KEY : TEXT_KEY, content, isThinking);
+      if (block.type === "thinking") block.fromText = true;
       return;
     }
     for (const part of list(content).map(record)) {
-      if (part.type === "text") this.takeContent(part.text, key);
-      else if (part.type === "thinking") this.takeContent(part.thinking, THINKING_KEY);
+      if (part.type === "text") this.takeContent(part.text, isThinking);
+      else if (part.type === "thinking") this.takeContent(part.thinking, true);
     }
   }
 

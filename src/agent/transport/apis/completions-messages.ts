@@ -7,14 +7,8 @@ import { dataUrl, messageText } from "./conversion";
 
 export function completionsMessages(context: RequestContext, model: ModelIdentity): JsonRecord[] {
   const { systemPrompt, messages } = context;
-  const entries = messages.filter(isSendable).map((message) => entryOf(message, model));
+  const entries = messages.map((message) => entryOf(message, model));
   return systemPrompt ? [{ role: "system", content: systemPrompt }, ...entries] : entries;
-}
-
-/** Providers refuse a reply with neither text nor a call, such as one cut while it was thinking. */
-function isSendable(message: ConversationMessage): boolean {
-  if (message.role !== "assistant" || messageText(message) !== "") return true;
-  return message.content.some(({ type }) => type === "toolCall");
 }
 
 function entryOf(message: ConversationMessage, model: ModelIdentity): JsonRecord {

@@ -6,6 +6,20 @@ type Case = readonly [name: string, records: readonly unknown[], reply: object];
 const BROKEN = { stopReason: "error", errorMessage: "Model protocol error" };
 const MODERATED = { stopReason: "error", errorMessage: "Model provider error: content_filter" };
 const CUT_ARGUMENTS = '{"title": "第';
+/** A call that can't be read is handed on, for the model to send it again. */
+const UNREADABLE = {
+  stopReason: "toolUse",
+  content: [
+    {
+      type: "toolCall",
+      name: "write",
+      arguments: {},
+      argumentsProblem: expect.stringMatching(/./),
+    },
+  ],
+};
+const TAGGED = ["\n<thi", "nk>想<", "b></thi", "nk>\n", "\n好"];
+const UNTAGGED = { content: [{ text: "好" }, { thinking: "想<b>", fromText: true }] };
 const CUT = { stopReason: "length", content: [{ type: "toolCall", name: "write" }] };
 
 function testCases(api: WireApiId, cases: readonly Case[]): void {
@@ -38,7 +52,9 @@ describe("Chat Completions", () => {
     JSON.stringify({ type: "completions-reasoning", details: kept });
 
   testCases("openai-completions", [
-    ['"eos" is a normal stop', [delta({ content: "好" }), end("eos")], { stopReason: "stop" }],
+    ...["eos", "eos_token"].map(
+      (word): Case => [word, [delta({ content: "好" }), end(word)], { stopReason: "stop" }],
+    ),
     ["an unknown finish reason", [end("exploded")], BROKEN],
     ...["content_filter", "sensitive", "data_inspection_failed"].map(
       (word): Case => [word, [end(word)], MODERATED],
@@ -58,7 +74,7 @@ describe("Chat Completions", () => {
         delta({ content: "的" }),
         end(),
       ],
-      { content: [{ thinking: "想" }, { text: "好的" }] },
+      { content: [{ thinking: "想", fromText: true }, { text: "好的" }] },
     ],
     [
       "reasoning details are kept in the signature",
@@ -100,9 +116,30 @@ describe("Chat Completions", () => {
       [call({ id: "a" }, "", ""), end("length")],
       { stopReason: "length", content: [] },
     ],
-    ["broken arguments", [call({ id: "a" }, "write", CUT_ARGUMENTS), end()], BROKEN],
-    ["arguments that are a list", [call({ id: "a" }, "write", "[]"), end()], BROKEN],
-    ["a call without a name", [call({ id: "a" }, "", "{}"), end()], BROKEN],
+    ["broken arguments", [call({ id: "a" }, "write", CUT_ARGUMENTS), end()], UNREADABLE],
+    ["arguments that are a list", [call({ id: "a" }, "write", "[]"), end()], UNREADABLE],
+    ["the same, not as text", [call({ id: "a" }, "write", [1]), end()], UNREADABLE],
+    [
+      "a call without a name",
+      [call({ id: "a" }, "", "{}"), end()],
+      { stopReason: "toolUse", content: [{ name: "", argumentsProblem: "no tool was named" }] },
+    ],
+    ["thinking in tags", [...TAGGED.map((content) => delta({ content })), end()], UNTAGGED],
+    [
+      "a text that only begins like such a tag",
+      [delta({ content: "<" }), delta({ content: "thin" }), end()],
+      { content: [{ text: "<thin" }] },
+    ],
+    [
+      "the last thought and the first words in one chunk",
+      [
+        delta({ reasoning_content: "想" }),
+        delta({ reasoning_content: "好", content: "雨夜" }),
+        delta({ content: "里" }),
+        end(),
+      ],
+      { content: [{ thinking: "想好" }, { text: "雨夜里" }] },
+    ],
   ]);
 
   test("calls without ids get one each, also when the name comes with every fragment", async () => {
@@ -210,7 +247,15 @@ describe("Responses", () => {
       [...cutCall, incomplete("max_output_tokens", call(CUT_ARGUMENTS, { status: "in_progress" }))],
       CUT,
     ],
-    ["broken arguments", [...cutCall, completed(call(CUT_ARGUMENTS))], BROKEN],
+    ["broken arguments", [...cutCall, completed(call(CUT_ARGUMENTS))], UNREADABLE],
+    [
+      "thinking in tags",
+      [
+        ...TAGGED.map((delta) => event("output_text.delta", { delta })),
+        completed(said(TAGGED.join(""))),
+      ],
+      UNTAGGED,
+    ],
     ["an item is still in progress", [completed(call("{}", { status: "in_progress" }))], BROKEN],
     ["moderated", [incomplete("content_filter")], MODERATED],
     ["incomplete for another reason", [incomplete("other")], BROKEN],
@@ -270,7 +315,16 @@ describe("Anthropic", () => {
     ],
     ["cut inside a call", [...cutCall, ...end("max_tokens")], CUT],
     ["cut by a full window", [...cutCall, ...end("model_context_window_exceeded")], CUT],
-    ["broken arguments", [...cutCall, ...end("tool_use")], BROKEN],
+    ["broken arguments", [...cutCall, ...end("tool_use")], UNREADABLE],
+    [
+      "thinking in tags",
+      [
+        start({ type: "text", text: "" }),
+        ...TAGGED.map((text) => delta({ type: "text_delta", text })),
+        ...end("end_turn"),
+      ],
+      UNTAGGED,
+    ],
     [
       "text for a closed block",
       [start({ type: "text" }), ...end("end_turn"), delta({ type: "text_delta", text: "x" })],
@@ -320,6 +374,11 @@ describe("Google", () => {
     ["cut with a call", [chunk("MAX_TOKENS", { functionCall: { name: "write" } })], CUT],
     ["a blocked prompt", [{ promptFeedback: { blockReason: "OTHER" } }], MODERATED],
     ["a blocked reply", [chunk("SAFETY")], MODERATED],
+    [
+      "a call that the model got wrong",
+      [chunk("MALFORMED_FUNCTION_CALL")],
+      { errorMessage: "Model provider error: malformed_function_call" },
+    ],
     ["an unknown finish reason", [chunk("OTHER")], BROKEN],
   ]);
 });

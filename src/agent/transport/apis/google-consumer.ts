@@ -1,5 +1,5 @@
 import { MobileProviderError } from "@/agent/transport/http/errors";
-import { MODERATED } from "@/agent/transport/http/failure-texts";
+import { MALFORMED_CALL, MODERATED } from "@/agent/transport/http/failure-texts";
 import { type JsonRecord, list, num, record, str } from "@/agent/transport/http/json-values";
 import type { EventConsumer } from "@/agent/transport/http/provider-adapter";
 import type { MobileStreamState } from "@/agent/transport/http/stream-state";
@@ -13,6 +13,9 @@ const SAFETY_REASONS = [
   "SPII",
   "IMAGE_SAFETY",
 ];
+
+/** Passing faults of the model, which does better when it is asked again. */
+const MALFORMED_CALL_REASONS = ["MALFORMED_FUNCTION_CALL", "UNEXPECTED_TOOL_CALL"];
 
 /** Each streamed part becomes a block of its own, since a signature belongs to exactly its part. */
 export class GoogleConsumer implements EventConsumer {
@@ -56,6 +59,7 @@ export class GoogleConsumer implements EventConsumer {
 
   private takeFinishReason(reason: string): void {
     if (SAFETY_REASONS.includes(reason)) throw new MobileProviderError(MODERATED);
+    if (MALFORMED_CALL_REASONS.includes(reason)) throw new MobileProviderError(MALFORMED_CALL);
     if (reason !== "STOP" && reason !== "MAX_TOKENS") {
       throw new Error("Google response stopped with error protocol");
     }

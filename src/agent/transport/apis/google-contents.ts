@@ -18,10 +18,10 @@ function partsOf(message: ConversationMessage): JsonRecord[] {
     const response = { output: messageText(message), ...(message.isError && { error: true }) };
     return [{ functionResponse: { id: message.toolCallId, name: message.toolName, response } }];
   }
-  if (typeof message.content === "string") return [{ text: message.content }];
-  return message.content.map((block) =>
+  if (typeof message.content === "string") return textParts(message.content);
+  return message.content.flatMap((block) =>
     block.type === "text"
-      ? { text: block.text }
+      ? textParts(block.text)
       : { inlineData: { mimeType: block.mimeType, data: block.data } },
   );
 }
@@ -32,10 +32,14 @@ function replayedParts(block: AssistantContent, api: string): JsonRecord[] {
     const functionCall = { id: block.id, name: block.name, args: block.arguments };
     return [signed({ functionCall }, block.thoughtSignature)];
   }
-  if (block.type === "text")
-    return [signed({ text: block.text }, isOwn ? block.textSignature : "")];
+  if (block.type === "text") return textParts(block.text, isOwn ? block.textSignature : "");
   if (!isOwn || !block.thinkingSignature) return [];
   return [signed({ text: block.thinking, thought: true }, block.thinkingSignature)];
+}
+
+/** The API refuses an empty part, unless it carries a signature. */
+function textParts(text: string, thoughtSignature?: string): JsonRecord[] {
+  return text || thoughtSignature ? [signed({ text }, thoughtSignature)] : [];
 }
 
 function signed(part: JsonRecord, thoughtSignature: string | undefined): JsonRecord {

@@ -15,6 +15,12 @@ import { seededChoices } from "../../../../tests/support/works/novel-edits";
 
 /** We never ask for a tool that the provider runs itself. */
 const WITH_HOSTED_TOOL = "anthropic/server-tool-block-then-tool-call.sse";
+/** By a part of the file's name; the others are told by their status. */
+const CODES = [
+  ["credit-too-low", "insufficient_quota"],
+  ["unknown-model", "model_not_found"],
+  ["context-exceeded", "context_length_exceeded"],
+] as const;
 const LENGTH_WORDS = ["length", "max_tokens", "max_output_tokens", "MAX_TOKENS"];
 const CHUNK_SIZES = [1, 1, 2, 3, 5, 17, 64, 300];
 
@@ -62,8 +68,8 @@ describeWithSamples("recorded answers of real providers", () => {
     "$file tells its status, and nothing of the provider's text",
     async ({ api, bytes, status, file }) => {
       const events = await eventsOf(streamFrom(api, fetchOf(bytes, { status, nextSize: () => 7 })));
-      const code = file.includes("credit-too-low") ? "insufficient_quota" : "stream failure";
-      const errorMessage = `Model provider error: ${code} (HTTP ${status})`;
+      const [, code] = CODES.find(([part]) => file.includes(part)) ?? [];
+      const errorMessage = `Model provider error: ${code ?? "stream failure"} (HTTP ${status})`;
       expect(events).toMatchObject([{ type: "error", error: { errorMessage } }]);
     },
   );

@@ -1,7 +1,11 @@
 import { readFileSync } from "node:fs";
 import Ajv from "ajv";
 import { expect, test } from "vitest";
-import type { AssistantMessage, Message } from "@/agent/transport/messages/message";
+import type {
+  AssistantContent,
+  AssistantMessage,
+  Message,
+} from "@/agent/transport/messages/message";
 import { type Model, pendingReply } from "@/agent/transport/messages/model";
 import type { HttpFetch } from "@/platform/platform";
 import { recordedAnswers } from "../../../../tests/support/agent/provider-streams";
@@ -10,6 +14,7 @@ import {
   HELLO,
   modelOf,
   streamFrom,
+  WIRE_API_IDS,
   WIRE_APIS,
   type WireApiId,
 } from "../../../../tests/support/agent/wire-apis";
@@ -179,6 +184,34 @@ test("Anthropic is sent no blank text block", async () => {
   expect(body.messages).toMatchObject([
     { content: [{ type: "image" }] },
     { content: [{ type: "thinking" }, { type: "tool_use" }] },
+  ]);
+});
+
+test.each(WIRE_API_IDS)("%s is sent nothing that providers refuse in a history", async (api) => {
+  const [thought, , call] = replyOf(api, '{"type":"reasoning"}').content;
+  const reply = (...content: (AssistantContent | undefined)[]): Message => ({
+    ...pendingReply(modelOf(api), 1),
+    content: content.filter((block) => block !== undefined),
+  });
+  const blank = { type: "text", text: "" } as const;
+  const text = { type: "text", text: "好" } as const;
+  const tagged = { type: "thinking", thinking: "标签里的", fromText: true } as const;
+  const sentOf = async (...replies: Message[]) => {
+    const { body } = await requestTo(api, [HELLO, ...replies, HELLO]);
+    return JSON.stringify(body);
+  };
+  const nothing = await sentOf();
+  expect(await sentOf(reply(thought), reply(blank), reply(thought, blank))).toBe(nothing);
+  expect(await sentOf(reply(tagged, text, thought))).toBe(await sentOf(reply(text)));
+  expect(await sentOf(reply(thought, blank, call))).toBe(await sentOf(reply(thought, call)));
+});
+
+test("only a model that reasons is asked for its encrypted reasoning", async () => {
+  const includeOf = async (reasoning: boolean) =>
+    (await requestTo("openai-responses", [HELLO], { reasoning })).body.include;
+  expect([await includeOf(true), await includeOf(false)]).toEqual([
+    ["reasoning.encrypted_content"],
+    undefined,
   ]);
 });
 

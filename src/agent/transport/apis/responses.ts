@@ -8,7 +8,10 @@ import { toolParameters } from "./conversion";
 import { ResponsesConsumer } from "./responses-consumer";
 import { responsesInput } from "./responses-input";
 
-/** OpenAI's Responses. Nothing is stored there: the reasoning travels with the conversation. */
+/**
+ * OpenAI's Responses. Nothing is stored there: the reasoning travels with the conversation. Models
+ * that don't reason refuse to be asked for it.
+ */
 export function openAIResponsesMobileApi(fetch: HttpFetch, timeouts?: RequestTimeouts): ModelApi {
   return mobileApi(adapter, fetch, timeouts);
 }
@@ -22,7 +25,7 @@ const adapter: ProviderAdapter = {
       input: responsesInput(context),
       stream: true,
       store: false,
-      include: ["reasoning.encrypted_content"],
+      ...(model.reasoning && { include: ["reasoning.encrypted_content"] }),
       ...(context.systemPrompt !== "" && { instructions: context.systemPrompt }),
       ...(temperature !== undefined && { temperature }),
       ...(maxTokens !== undefined && { max_output_tokens: maxTokens }),

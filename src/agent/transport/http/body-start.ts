@@ -1,3 +1,4 @@
+import type { HttpResponse } from "@/platform/platform";
 import { withBodyReader } from "./body-reader";
 
 const MOST_BYTES = 16_384;
@@ -24,4 +25,16 @@ export async function readBodyStart(
   } catch {
     return ""; // the status alone still tells what went wrong
   }
+}
+
+/** Reads the start of a refusal's body, and gives the response back with its body unread. */
+export async function peekRefusal(
+  response: HttpResponse,
+  signal?: AbortSignal,
+): Promise<{ readonly text: string; readonly response: HttpResponse }> {
+  const { status, statusText, headers } = response;
+  if ((status >= 200 && status <= 299) || !response.body) return { text: "", response };
+  const [peeked, body] = response.body.tee();
+  const text = await readBodyStart(peeked, signal);
+  return { text, response: { status, statusText, headers, body } };
 }

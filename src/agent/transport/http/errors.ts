@@ -5,7 +5,9 @@ import {
   failureTexts,
   INVALID_KEY,
   KNOWN_PROVIDER_CODES,
+  MODEL_NOT_FOUND,
   MODERATED,
+  TOKEN_LIMIT,
   UNKNOWN_CODE,
 } from "./failure-texts";
 import { type JsonRecord, list, parsedJson, record, str } from "./json-values";
@@ -22,7 +24,11 @@ export class MissingTerminalEventError extends Error {
 
 /** A refusal or failure that the provider reported, named by one of the known codes. */
 export class MobileProviderError extends Error {
-  constructor(code: string, status?: number) {
+  constructor(
+    code: string,
+    status?: number,
+    readonly retryAfterMs?: number,
+  ) {
     super(failureTexts.provider(code, status));
   }
 }
@@ -36,6 +42,16 @@ const MODERATION_WORDS: ReadonlySet<unknown> = new Set([
 ]);
 
 const PAYMENT_REQUIRED = 402;
+/** By which a provider refuses what was sent, and not who sent it or how often. */
+const REFUSED_REQUEST = [400, 404, 413, 422];
+
+// What providers have no common code for. Their wording is all there is.
+const OUT_OF_CREDIT = /credit balance is too low|insufficient.?balance|余额不足|欠费/i;
+const UNKNOWN_MODEL =
+  /\bmodels?\b.{0,200}\b(?:not exist|not found)\b|not a valid model|^model: |模型不存在/i;
+const TOO_MANY_TOKENS =
+  /context.?(?:length|window|size)|(?:prompt|input|request)\b.{0,40}\btoo (?:long|large)|input (?:token count|length)|token limit|max_(?:completion_|output_)?tokens|maxOutputTokens/i;
+const UNSUPPORTED = /not supported/i;
 
 export function failIfModerated(stopReason: unknown): void {
   if (MODERATION_WORDS.has(stopReason)) throw new MobileProviderError(MODERATED);
@@ -46,15 +62,26 @@ export async function readMobileProviderError(
   signal: AbortSignal,
 ): Promise<MobileProviderError> {
   const body = await readBodyStart(response.body, signal);
-  return mobileProviderError(parsedJson(body), response.status);
+  return mobileProviderError(parsedJson(body), response.status, retryAfterMs(response));
+}
+
+/** Only seconds: the phone's clock may differ from the server's. */
+function retryAfterMs({ headers }: HttpResponse): number | undefined {
+  const seconds = headers.get("retry-after")?.trim() ?? "";
+  return /^\d+(?:\.\d+)?$/.test(seconds) ? Number(seconds) * 1000 : undefined;
 }
 
 /** Reads an error body, or an error record of a stream. */
-export function mobileProviderError(value: unknown, httpStatus?: number): MobileProviderError {
+export function mobileProviderError(
+  value: unknown,
+  httpStatus?: number,
+  retryAfterMs?: number,
+): MobileProviderError {
   const outer = record(value);
-  const error = record(outer.error ?? record(outer.response).error ?? outer);
+  const given = outer.error ?? record(outer.response).error ?? outer;
+  const error = typeof given === "string" ? { message: given } : record(given);
   const status = httpStatus ?? errorStatus(error.code);
-  return new MobileProviderError(errorCode(error, status), status);
+  return new MobileProviderError(errorCode(error, status), status, retryAfterMs);
 }
 
 function errorStatus(code: unknown): number | undefined {
@@ -63,13 +90,19 @@ function errorStatus(code: unknown): number | undefined {
 }
 
 function errorCode(error: JsonRecord, status: number | undefined): string {
-  // Qwen and Anthropic report an empty balance as HTTP 400; Anthropic's wording is all there is.
-  const isOutOfCredit =
-    error.code === "Arrearage" || /credit balance is too low/i.test(str(error.message));
+  const message = str(error.message);
+  const isOutOfCredit = error.code === "Arrearage" || OUT_OF_CREDIT.test(message);
   if (status === PAYMENT_REQUIRED || isOutOfCredit) return EMPTY_BALANCE;
   if (list(error.details).some((detail) => record(detail).reason === INVALID_KEY))
     return INVALID_KEY;
   const words = [error.code, error.type, error.status].map(str);
   if (words.some((word) => MODERATION_WORDS.has(word))) return MODERATED;
-  return words.find((word) => KNOWN_PROVIDER_CODES.has(word)) ?? UNKNOWN_CODE;
+  const known = words.find((word) => KNOWN_PROVIDER_CODES.has(word));
+  return known ?? refusalCode(message, status) ?? UNKNOWN_CODE;
+}
+
+function refusalCode(message: string, status: number | undefined): string | undefined {
+  if (status !== undefined && !REFUSED_REQUEST.includes(status)) return undefined;
+  if (UNKNOWN_MODEL.test(message)) return MODEL_NOT_FOUND;
+  return TOO_MANY_TOKENS.test(message) && !UNSUPPORTED.test(message) ? TOKEN_LIMIT : undefined;
 }

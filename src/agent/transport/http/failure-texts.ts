@@ -14,6 +14,7 @@ export const failureTexts = {
   inPhase: (phase: RequestPhase) => `Model ${phase} error`,
   missingApiKey: "Model configuration error: missing API key",
   httpStatus: (status: number) => `Model request failed (HTTP ${status})`,
+  sameCalls: "Model kept repeating a tool call without effect",
 } as const;
 
 /** The code of a request or reply that was moderated, whatever the provider calls it. */
@@ -22,6 +23,11 @@ export const MODERATED = "content_filter";
 export const EMPTY_BALANCE = "insufficient_quota";
 /** Google refuses a wrong key with HTTP 400, and says why only in the error's details. */
 export const INVALID_KEY = "API_KEY_INVALID";
+/** The code of a request or reply that is longer than the model allows. */
+export const TOKEN_LIMIT = "context_length_exceeded";
+export const MODEL_NOT_FOUND = "model_not_found";
+/** Gemini has tried to call a tool and made no call that it could send. */
+export const MALFORMED_CALL = "malformed_function_call";
 /** Stands for every code that is not known. */
 export const UNKNOWN_CODE = "stream failure";
 
@@ -36,6 +42,8 @@ export const KNOWN_PROVIDER_CODES: ReadonlySet<string> = new Set([
   // OpenAI and Anthropic.
   EMPTY_BALANCE,
   MODERATED,
+  TOKEN_LIMIT,
+  MODEL_NOT_FOUND,
   "content_policy_violation",
   "rate_limit_exceeded",
   "overloaded_error",

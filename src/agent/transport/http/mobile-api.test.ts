@@ -145,6 +145,17 @@ test.each([
   expect(reply.errorMessage).toBe(`Model provider error: ${text}`);
 });
 
+test("a failure tells how long the provider asks to be left alone", async () => {
+  const answer =
+    (wait: string): HttpFetch =>
+    async () =>
+      new Response("{}", { status: 429, headers: { "retry-after": wait } });
+  const waits = ["3", "1.5", "Fri, 1 Jan 2027 00:00:00 GMT"].map(
+    async (wait) => (await ask(answer(wait)).result()).retryAfterMs,
+  );
+  expect(await Promise.all(waits)).toEqual([3000, 1500, undefined]);
+});
+
 test("a request that can't be made sends nothing and has one event", async () => {
   const fetch = vi.fn(fetchOf(WHOLE));
   const image = { type: "image", data: "AA==", mimeType: "image/png" } as const;

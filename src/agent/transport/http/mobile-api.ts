@@ -1,5 +1,6 @@
 import type { Message } from "@/agent/transport/messages/message";
 import type { Model } from "@/agent/transport/messages/model";
+import { replayableMessages } from "@/agent/transport/messages/replayable";
 import {
   getCurrentSystemPrompt,
   withoutSystemMessages,
@@ -68,7 +69,9 @@ class ModelRequest {
       this.phase = "protocol";
       await this.fold(response);
     } catch (error) {
-      this.state.fail(this.options.signal?.aborted ? "aborted" : "error", this.describe(error));
+      const reason = this.options.signal?.aborted ? "aborted" : "error";
+      const retryAfterMs = error instanceof MobileProviderError ? error.retryAfterMs : undefined;
+      this.state.fail(reason, this.describe(error), retryAfterMs);
     } finally {
       cancelBody(this.response?.body);
       this.lifetime.dispose();
@@ -86,7 +89,7 @@ class ModelRequest {
     const context = {
       systemPrompt: getCurrentSystemPrompt(messages),
       tools: getCurrentTools(messages),
-      messages: withoutSystemMessages(messages),
+      messages: replayableMessages(withoutSystemMessages(messages)),
     };
     const { url, headers, payload } = this.adapter.request(model, context, options);
     const replacement = await lifetime.wait(options.onPayload?.(payload, model));

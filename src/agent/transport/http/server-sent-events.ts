@@ -1,7 +1,7 @@
 import { isRecord } from "@/domain/core/is-record";
 import { failIfAborted } from "./abort";
 import { withBodyReader } from "./body-reader";
-import { MobileNetworkError } from "./errors";
+import { MobileNetworkError, mobileProviderError } from "./errors";
 import { type JsonRecord, parsedJson } from "./json-values";
 
 export interface SseListener {
@@ -58,6 +58,9 @@ class SseParser {
   private afterCarriageReturn = false;
   private eventLength = 0;
   private data = "";
+  private hasData = false;
+  /** A body that is no stream but one JSON record, by which some providers report an error. */
+  private plainBody = "";
 
   constructor(private readonly onData: (data: string) => void) {}
 
@@ -84,6 +87,7 @@ class SseParser {
     this.push(piece);
     if (this.ended) return;
     if (this.unfinishedLine.length > 0) this.takeLine(this.finishLine(""));
+    if (this.plainBody !== "") throw mobileProviderError(parsedJson(this.plainBody));
     if (parsedJson(this.data) !== undefined) this.endEvent();
   }
 
@@ -99,8 +103,11 @@ class SseParser {
   }
 
   private takeLine(line: string): void {
-    if (line === "") this.endEvent();
+    if (this.plainBody !== "" || (!this.hasData && line.trimStart().startsWith("{"))) {
+      this.plainBody += line;
+    } else if (line === "") this.endEvent();
     else if (line.startsWith("data:")) {
+      this.hasData = true;
       const value = line.slice("data:".length).trimStart();
       this.data = this.data === "" ? value : `${this.data}\n${value}`;
     }

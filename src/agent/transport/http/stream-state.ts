@@ -7,10 +7,10 @@ import type {
 } from "@/agent/transport/messages/message";
 import { type ModelIdentity, pendingReply } from "@/agent/transport/messages/model";
 import type { AssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
-import { isRecord } from "@/domain/core/is-record";
+import { readCallArguments } from "./call-arguments";
 import { MissingTerminalEventError } from "./errors";
 import { GrowingText } from "./growing-text";
-import { parsedJson } from "./json-values";
+import { ThinkingTags } from "./thinking-tags";
 import { argumentText, objectJson, type ToolArguments } from "./tool-arguments";
 
 type Mutable<Record> = { -readonly [Field in keyof Record]: Record[Field] };
@@ -46,6 +46,7 @@ export class MobileStreamState {
   /** Whether a text, a thought or a tool's name is more than blanks. */
   hasContent = false;
   private readonly blocks = new Map<string, Entry>();
+  private readonly tags = new Map<string, ThinkingTags>();
 
   constructor(
     model: ModelIdentity,
@@ -60,10 +61,25 @@ export class MobileStreamState {
 
   /** The text, or argument text, that has arrived for a key. */
   received(key: string): string {
-    return this.blocks.get(key)?.text.read() ?? "";
+    return (this.tags.get(key)?.received ?? this.blocks.get(key)?.text)?.read() ?? "";
   }
 
   text(key: string, delta: string, thinking = false): TextDraft {
+    if (thinking) return this.append(key, delta, true);
+    const tags = this.tags.get(key) ?? new ThinkingTags();
+    this.tags.set(key, tags);
+    return this.appendPieces(key, tags.push(delta));
+  }
+
+  private appendPieces(key: string, { thinking, text }: ReturnType<ThinkingTags["push"]>) {
+    if (thinking !== "") {
+      const block = this.append(`${key}:thinking`, thinking, true);
+      if (block.type === "thinking") block.fromText = true;
+    }
+    return this.append(key, text, false);
+  }
+
+  private append(key: string, delta: string, thinking: boolean): TextDraft {
     const entry =
       this.blocks.get(key) ??
       this.open(key, thinking ? { type: "thinking", thinking: "" } : { type: "text", text: "" });
@@ -120,20 +136,25 @@ export class MobileStreamState {
   }
 
   /**
-   * A call whose arguments don't parse stays open until `finish`: providers close their blocks
-   * before they say that the output limit has cut the reply.
+   * A call without a name or with arguments that can't be read stays open until `finish`: providers
+   * close their blocks before they say that the output limit has cut the reply.
    */
   close(key: string): void {
     const entry = this.blocks.get(key);
     if (!entry || entry.closed) return;
     const { block, text } = entry;
     if (block.type === "toolCall") {
-      if (!block.id || !block.name) throw new Error("Incomplete tool protocol");
-      const parsed = text.isEmpty ? block.arguments : parsedJson(text.read());
-      if (!isRecord(parsed)) return;
-      block.arguments = parsed;
-    }
+      if (!block.id || !block.name) return;
+      const given = text.isEmpty ? { value: block.arguments } : readCallArguments(text.read());
+      if ("problem" in given) return;
+      block.arguments = given.value;
+    } else this.endTags(key);
     this.end(entry);
+  }
+
+  private endTags(key: string): void {
+    const tags = this.tags.get(key);
+    if (tags) this.appendPieces(key, tags.end());
   }
 
   /** Ends a reply whose stream is over. The stop reason follows from the content, but for "length". */
@@ -142,9 +163,9 @@ export class MobileStreamState {
     const { output } = this;
     const isCut = output.stopReason === "length";
     for (const [key, entry] of this.blocks) {
-      if (!(isCut && isNameless(entry.block))) this.close(key);
+      this.close(key);
       if (entry.closed) continue;
-      if (!isCut) throw new Error("Invalid tool JSON protocol");
+      if (!isCut) this.markUnreadable(entry);
       this.end(entry);
     }
     // A call that was cut before its name could be neither answered nor sent back.
@@ -157,11 +178,24 @@ export class MobileStreamState {
     this.events.push({ type: "done", reason, message: output });
   }
 
+  /** The model is told, and sends the call again. */
+  private markUnreadable({ block, text, contentIndex }: Entry): void {
+    if (block.type !== "toolCall") return;
+    block.id ||= `call_${this.output.timestamp}_${contentIndex}`;
+    const given = readCallArguments(text.read() || "{}");
+    block.argumentsProblem = "problem" in given ? given.problem : "no tool was named";
+  }
+
   /** Ends the reply with the content and usage that have arrived so far. */
-  fail(reason: "error" | "aborted", errorMessage: string): void {
-    for (const entry of this.blocks.values()) if (!entry.closed) settle(entry);
+  fail(reason: "error" | "aborted", errorMessage: string, retryAfterMs?: number): void {
+    for (const [key, entry] of this.blocks) {
+      if (entry.closed) continue;
+      if (entry.block.type === "text") this.endTags(key);
+      settle(entry);
+    }
     this.output.stopReason = reason;
     this.output.errorMessage = errorMessage;
+    if (retryAfterMs !== undefined) this.output.retryAfterMs = retryAfterMs;
     this.events.push({ type: "error", reason, error: this.output });
   }
 

@@ -1,5 +1,5 @@
 import { isRecord } from "@/domain/core/is-record";
-import type { JsonRecord } from "./json-values";
+import { type JsonRecord, record } from "./json-values";
 
 /** The arguments of a tool call: JSON text or, from some providers, the parsed object. */
 export type ToolArguments = string | JsonRecord;
@@ -7,7 +7,8 @@ export type ToolArguments = string | JsonRecord;
 /** An empty object adds nothing, like an empty text: providers open a call with either. */
 export function toolArguments(value: unknown): ToolArguments {
   if (typeof value === "string") return value;
-  const fields = argumentRecord(value ?? {});
+  if (!isRecord(value ?? {})) return JSON.stringify(value); // the model is told of it
+  const fields = record(value);
   return Object.keys(fields).length > 0 ? fields : "";
 }
 

@@ -56,6 +56,8 @@ export interface AssistantMessage {
   /** The provider's own word for why it stopped; only for the record. */
   readonly rawStopReason?: string;
   readonly errorMessage?: string;
+  /** How long the provider asks to be left alone after a failure. */
+  readonly retryAfterMs?: number;
   readonly responseId?: string;
   readonly deferred?: DeferredHandle;
   diagnostics?: readonly AssistantMessageDiagnostic[];
@@ -88,6 +90,8 @@ export interface ThinkingContent {
   readonly thinkingSignature?: string;
   /** The provider sent the reasoning only encrypted; the text stays empty. */
   readonly redacted?: boolean;
+  /** It came as a part of the text. Such servers don't take it back. */
+  readonly fromText?: boolean;
 }
 
 export interface ImageContent {
@@ -103,6 +107,8 @@ export interface ToolCall {
   readonly name: string;
   /** Empty until the call is complete. */
   readonly arguments: Readonly<Record<string, unknown>>;
+  /** Why the arguments could not be read. They are empty then, and the call must not be run. */
+  readonly argumentsProblem?: string;
   thoughtSignature?: string;
 }
 

@@ -196,7 +196,7 @@ test.each([
   ["google gemini-3.9-flash", "off", "Gemini 3 不能完全关闭思考，请选择最低思考等级。"],
 ])("%s at %s is refused before any request", (name, thinkingLevel, message) => {
   expect(() =>
-    mobileRequestOptions(config(name), { thinkingLevel, temperature: 1.2 }, 2047),
+    mobileRequestOptions(config(name, { maxTokens: 2047 }), { thinkingLevel, temperature: 1.2 }),
   ).toThrow(expect.objectContaining({ detail: { code: "configuration", message } }));
 });
 
@@ -212,12 +212,10 @@ test("a temperature is sent only to a model that doesn't think and takes one", (
   expect(temperatures).toEqual([0.7, 0, undefined, undefined, undefined]);
 });
 
-test("the token limit is the least of the model's, its window and the cap", () => {
-  const limit = (changes: Partial<CustomModelConfig>, cap?: number) =>
-    mobileRequestOptions(config("custom x", changes), {}, cap).maxTokens;
-  expect([limit({ maxTokens: 50 }), limit({ contextWindow: 70 }), limit({}, 16)]).toEqual([
-    50, 70, 16,
-  ]);
+test("the token limit is the model's, within its window", () => {
+  const limit = (changes: Partial<CustomModelConfig>) =>
+    mobileRequestOptions(config("custom x", changes)).maxTokens;
+  expect([limit({ maxTokens: 50 }), limit({ contextWindow: 70 })]).toEqual([50, 70]);
 });
 
 test.each([

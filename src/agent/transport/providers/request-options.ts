@@ -44,10 +44,9 @@ interface RequestPlan {
 export function mobileRequestOptions(
   model: CustomModelConfig,
   settings: ModelRunSettings = {},
-  tokenCap = Number.POSITIVE_INFINITY,
 ): MobileRequestOptions {
   const capabilities = resolveModelCapabilities(model);
-  const maxTokens = Math.min(capabilities.maxTokens, capabilities.contextWindow, tokenCap);
+  const maxTokens = Math.min(capabilities.maxTokens, capabilities.contextWindow);
   const requested = settings.thinkingLevel ?? model.defaultThinkingLevel;
   const level = effectiveThinkingLevel(model, capabilities, model.reasoning ? requested : "off");
   const plan = { model, capabilities, level, maxTokens };

@@ -8,7 +8,7 @@ import type { HttpFetch } from "@/platform/platform";
 import { fetchOf, sseText } from "../../../../tests/support/agent/wire-apis";
 import { modelConfig } from "../../../../tests/support/models/configs";
 import { type ScriptedReply, startModelServer } from "../../../../tests/support/models/server";
-import { connectionTestOptions, testMobileModelConnection } from "./connection-test";
+import { firstContentTimeoutMs, testMobileModelConnection } from "./connection-test";
 
 const KEY = "sk-very-secret";
 
@@ -48,7 +48,7 @@ test("a model at home passes without a key; the call is logged and its usage rec
   expect(requests).toMatchObject([
     {
       headers: { authorization: "Bearer ollama" },
-      body: { messages: [{ role: "user", content: "Reply with OK." }], max_tokens: 16 },
+      body: { messages: [{ role: "user", content: "Reply with OK." }] },
     },
   ]);
   expect(JSON.stringify(logged)).toMatch(
@@ -121,12 +121,28 @@ test("neither a failing log nor a failing ledger fails the test", async () => {
   await expect(passing).resolves.toBeUndefined();
 });
 
-test.each<[Partial<CustomModelConfig>, number, number]>([
-  [{}, 16, 15_000],
-  [{ managed: { source: "site", enabled: true, available: true } }, 16, 330_000],
-  [{ reasoning: true }, 16_384, 330_000],
-  [{ modelId: "kimi-k3" }, 16_384, 330_000],
-])("%j is given %i tokens and %i ms", (changes, maxTokens, timeoutMs) => {
-  const model = modelConfig("m", { reasoning: false, ...changes });
-  expect(connectionTestOptions(model)).toMatchObject({ maxTokens, timeoutMs });
+test.each<[Partial<CustomModelConfig>, number]>([
+  [{}, 15_000],
+  [{ managed: { source: "site", enabled: true, available: true } }, 300_000],
+  [{ reasoning: true }, 300_000],
+  [{ modelId: "kimi-k3" }, 300_000],
+])("%j may take %i ms to begin", (changes, timeoutMs) => {
+  expect(firstContentTimeoutMs(modelConfig("m", { reasoning: false, ...changes }))).toBe(timeoutMs);
 });
+
+test.each([true, false])(
+  "a limit that a run would be refused is noticed (thinks: %s)",
+  async (reasoning) => {
+    const refusal = {
+      status: 400,
+      body: { error: { message: "max_tokens must be at most 8192" } },
+    };
+    const answer: ScriptedReply = ({ body }) =>
+      Number(body?.max_tokens ?? 0) > 8192 ? refusal : "OK";
+    const guessed = await testAgainst(answer, { reasoning });
+    expect(guessed.error).toBeUndefined();
+    expect(guessed.requests.map(({ body }) => body?.max_tokens)).toEqual([128_000, undefined]);
+    const set = await testAgainst(answer, { reasoning, maxTokens: 9000 });
+    expect(set.error?.message).toContain("“高级配置”");
+  },
+);

@@ -1,10 +1,7 @@
 import { MOBILE_FIRST_CONTENT_TIMEOUT_MS } from "@/agent/transport/http/request-lifetime";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
-import {
-  type MobileRequestOptions,
-  mobileRequestOptions,
-} from "@/agent/transport/providers/request-options";
+import { mobileRequestOptions } from "@/agent/transport/providers/request-options";
 import { QuillmereError } from "@/domain/core/app-error";
 import { alwaysThinks, resolveModelCapabilities } from "@/domain/models/capabilities";
 import type { CustomModelConfig } from "@/domain/models/settings";
@@ -39,9 +36,9 @@ interface Progress {
   firstEvent?: string;
 }
 
-const QUICK_TIMEOUT_MS = 15_000;
+const QUICK_FIRST_CONTENT_TIMEOUT_MS = 15_000;
 /** Longer than the wait for the first content, whose failure has the more helpful text. */
-const PATIENT_TIMEOUT_MS = MOBILE_FIRST_CONTENT_TIMEOUT_MS + 30_000;
+const TIMEOUT_MS = MOBILE_FIRST_CONTENT_TIMEOUT_MS + 30_000;
 
 /** Asks the model for one word. Fails with a `QuillmereError` unless a whole reply comes back. */
 export async function testMobileModelConnection(test: ConnectionTest): Promise<void> {
@@ -67,17 +64,12 @@ export async function testMobileModelConnection(test: ConnectionTest): Promise<v
   report({ outcome: "succeeded" });
 }
 
-export function connectionTestOptions(
-  model: CustomModelConfig,
-): MobileRequestOptions & { readonly timeoutMs: number; readonly maxRetries: 0 } {
+/** A model that isn't asked to think begins soon. It may think all the same, and take its time. */
+export function firstContentTimeoutMs(model: CustomModelConfig): number {
   const thinks = model.reasoning || alwaysThinks(resolveModelCapabilities(model));
   // The official site may try several sources before it answers.
   const isSlow = thinks || model.managed?.source === "site";
-  return {
-    ...mobileRequestOptions(model, {}, thinks ? 16_384 : 16),
-    timeoutMs: isSlow ? PATIENT_TIMEOUT_MS : QUICK_TIMEOUT_MS,
-    maxRetries: 0,
-  };
+  return isSlow ? MOBILE_FIRST_CONTENT_TIMEOUT_MS : QUICK_FIRST_CONTENT_TIMEOUT_MS;
 }
 
 /** The final message of the stream, whether it succeeded or not. Its usage is recorded. */
@@ -86,12 +78,15 @@ async function requestReply(
   progress: Progress,
 ): Promise<AssistantMessage | undefined> {
   const timestamp = platform.clock.now();
-  const { stream: ask, model: target } = createMobileModelRuntime(platform, model, apiKey);
-  const stream = ask(
-    target,
+  const timeouts = { firstContentTimeoutMs: firstContentTimeoutMs(model) };
+  const runtime = createMobileModelRuntime(platform, model, apiKey, timeouts);
+  const stream = runtime.stream(
+    runtime.model,
     { messages: [{ role: "user", content: "Reply with OK.", timestamp }] },
     {
-      ...connectionTestOptions(model),
+      // What a run sends, so that a request which passes here passes there too.
+      ...mobileRequestOptions(model),
+      timeoutMs: TIMEOUT_MS,
       onResponse: ({ status, headers }) => {
         progress.responseStatus = status;
         progress.responseKind = classifyTransportResponse(headers);

@@ -12,7 +12,9 @@ const WRONG_KEY = "认证失败，请检查该模型的 API Key。";
 const NO_QUOTA = "请求过于频繁或额度不足，请稍后重试。";
 const MODERATED = "模型服务拦截了本次请求或回复，请调整内容后重试。";
 const REFUSED = "模型服务拒绝了请求（HTTP 400），请核对模型 ID、API 类型和模型参数。";
-const NOT_FOUND = "没有找到可用的模型接口（HTTP 404），请检查 Base URL 和 API 类型。";
+const NOT_FOUND = "没有找到可用的模型接口（HTTP 404），请检查模型 ID、Base URL 和 API 类型。";
+const UNKNOWN_MODEL = "模型服务没有这个模型，请核对模型 ID，或从可用模型列表中选择。";
+const TOO_LONG = expect.stringMatching(/^内容超出了模型的上下文或输出上限。.*“高级配置”/);
 
 const { provider, httpStatus, inPhase } = failureTexts;
 
@@ -76,14 +78,34 @@ test.each<[WireApi, number, string, string]>([
   ["openai-completions", 400, errorBody({ code: "Arrearage" }), NO_QUOTA],
   ["anthropic-messages", 400, errorBody({ message: "Your credit balance is too low" }), NO_QUOTA],
   ["google-generative-ai", 400, errorBody({ details: [{ reason: "API_KEY_INVALID" }] }), WRONG_KEY],
+  ["openai-completions", 200, '{\n  "error": "Insufficient Balance"\n}', NO_QUOTA],
+  ["openai-completions", 200, sseText([{ error: "Insufficient Balance" }]), NO_QUOTA],
+  ["openai-completions", 400, errorBody({ message: "Model Not Exist" }), UNKNOWN_MODEL],
+  ["openai-completions", 404, "<html>", NOT_FOUND],
+  ...[
+    "max_tokens is too large: 128000. This model supports at most 8192 completion tokens",
+    "This model's maximum context length is 32768 tokens. However, you requested 40000 tokens",
+    "prompt is too long: 210000 tokens > 200000 maximum",
+  ].map((message): [WireApi, number, string, string] => [
+    "anthropic-messages",
+    400,
+    errorBody({ message }),
+    TOO_LONG,
+  ]),
 ])("%s answering %i %s is told as %s", async (api, status, body, told) => {
-  expect(await toldOf(api, status, body)).toBe(told);
+  expect(await toldOf(api, status, body)).toEqual(told);
 });
 
 describeWithSamples("recorded errors", () => {
+  const BY_FILE = [
+    ["credit", NO_QUOTA],
+    ["unknown-model", UNKNOWN_MODEL],
+    ["context-exceeded", TOO_LONG],
+  ] as const;
   const BY_STATUS: Record<number, string> = { 400: REFUSED, 401: WRONG_KEY, 404: NOT_FOUND };
   test.each(recordedAnswers().filter(({ status }) => status !== 200))("$file", async (answer) => {
-    const fitting = answer.file.includes("credit") ? NO_QUOTA : BY_STATUS[answer.status];
-    expect(await toldOf(answer.api, answer.status, answer.bytes)).toBe(fitting);
+    const [, fitting] = BY_FILE.find(([part]) => answer.file.includes(part)) ?? [];
+    const told = await toldOf(answer.api, answer.status, answer.bytes);
+    expect(told).toEqual(fitting ?? BY_STATUS[answer.status]);
   });
 });

@@ -37,6 +37,29 @@ const SERVER_RULES: readonly Rule[] = [
     message: "模型流式连接中断，请稍后重试。",
   },
   {
+    words: /context_length_exceeded/,
+    statuses: /413/,
+    code: "configuration",
+    message:
+      "内容超出了模型的上下文或输出上限。请在模型设置里打开该模型的“高级配置”，填写实际的上下文长度和最大输出长度；或新建对话、一次少读一些内容。",
+  },
+  {
+    words: /model_not_found/,
+    code: "configuration",
+    message: "模型服务没有这个模型，请核对模型 ID，或从可用模型列表中选择。",
+  },
+  {
+    words: /malformed_function_call/,
+    code: "protocol",
+    message: "模型没能正确发出工具调用，请重试或换一个模型。",
+  },
+  {
+    words: /repeating a tool call/,
+    code: "protocol",
+    message:
+      "模型连续 5 次发出同样的工具调用，每次结果都一样，没有进展，运行已停止。已经完成的修改都保留着；请换一个模型，或把要求说得更具体后重试。",
+  },
+  {
     // Google answers a wrong key with 400 and the last of these.
     words: /unauthorized|api key|api_key_invalid/,
     statuses: /401|403/,
@@ -57,7 +80,7 @@ const SERVER_RULES: readonly Rule[] = [
   {
     statuses: /404|405/,
     code: "configuration",
-    message: "没有找到可用的模型接口（HTTP <status>），请检查 Base URL 和 API 类型。",
+    message: "没有找到可用的模型接口（HTTP <status>），请检查模型 ID、Base URL 和 API 类型。",
   },
   { statuses: /408|504/, code: "network", message: "模型请求超时，请稍后重试。" },
   { statuses: /^5/, code: "server", message: "模型服务暂时不可用，请稍后重试。" },

@@ -18,6 +18,7 @@ import { normalizeBaseUrl } from "@/domain/models/providers";
 import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { HttpFetch, Platform } from "@/platform/platform";
+import { isTokenLimitOptional, withOptionalTokenLimit } from "./token-limit";
 
 export const MOBILE_STREAM_API = "openai-completions";
 export const MOBILE_PROVIDER_ID = "openai-compatible";
@@ -44,7 +45,12 @@ export function createMobileModelRuntime(
 ): MobileModelRuntime {
   const { api, provider, baseUrl } = config;
   const key = apiKey || (modelRequiresApiKey(provider) ? "" : PLACEHOLDER_API_KEY);
-  const wire = API_FACTORIES[api](createDiagnosticFetch(fetch, config), requestTimeouts);
+  const capabilities = resolveModelCapabilities(config);
+  const diagnosticFetch = createDiagnosticFetch(fetch, config);
+  const wireFetch = isTokenLimitOptional(config, capabilities)
+    ? withOptionalTokenLimit(diagnosticFetch)
+    : diagnosticFetch;
+  const wire = API_FACTORIES[api](wireFetch, requestTimeouts);
   const ask: ModelsStreamFunction = (model, context, options = {}) =>
     wire.stream(model, normalizeContext(context), { ...options, apiKey: options.apiKey ?? key });
   const send = geminiOpenAIModelId(config) ? withGeminiOpenAIToolSignatures(ask) : ask;
@@ -60,7 +66,7 @@ export function createMobileModelRuntime(
     return send(model, context, { ...options, headers });
   };
 
-  const { reasoning, input, contextWindow, maxTokens } = resolveModelCapabilities(config);
+  const { reasoning, input, contextWindow, maxTokens } = capabilities;
   const id = config.requestModelId ?? config.modelId;
   const description = { id, name: config.label, api, provider, baseUrl };
   return {

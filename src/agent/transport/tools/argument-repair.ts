@@ -1,7 +1,7 @@
 // Models send arguments of almost the right shape: numbers as text, null for "left out". These
 // repairs go by the tool's JSON Schema, and leave to the validation whatever is not clear.
 import { Check } from "typebox/value";
-import { list, record } from "@/agent/transport/http/json-values";
+import { list, parsedJson, record } from "@/agent/transport/http/json-values";
 import { isRecord } from "@/domain/core/is-record";
 
 type Schema = Readonly<Record<string, unknown>>;
@@ -30,6 +30,35 @@ function nullMeansAbsent(schema: Schema, name: string): boolean {
   return !list(schema.required).includes(name) && accepts(property, null) === false;
 }
 
+/**
+ * Some models fill in every property. An optional one whose blank value is refused counts as left
+ * out, and then all blank ones beside it do: `content: ""` is no wish to empty a text there.
+ */
+export function dropRefusedBlanks(value: unknown, rawSchema: unknown): unknown {
+  const schema = record(rawSchema);
+  if (Array.isArray(value)) {
+    return value.map((item, at) => dropRefusedBlanks(item, itemSchema(schema, at)));
+  }
+  if (!isRecord(value) || !isRecord(schema.properties)) return value;
+  const required = new Set(list(schema.required));
+  const entries = Object.entries(value).map(([name, given]) => {
+    const property = propertySchema(schema, name);
+    const repaired = dropRefusedBlanks(given, property);
+    const isOptionalBlank = isBlank(repaired) && !required.has(name);
+    // A record is blank as well when nothing but refused blanks was in it.
+    const isRefused = isOptionalBlank && (!isBlank(given) || accepts(property, given) === false);
+    return { name, repaired, isOptionalBlank, isRefused };
+  });
+  const fillsInAll = entries.some(({ isRefused }) => isRefused);
+  const kept = entries.filter(({ isOptionalBlank }) => !(fillsInAll && isOptionalBlank));
+  return Object.fromEntries(kept.map(({ name, repaired }) => [name, repaired]));
+}
+
+function isBlank(value: unknown): boolean {
+  if (value === "") return true;
+  return typeof value === "object" && value !== null && Object.keys(value).length === 0;
+}
+
 export function coerceWithJsonSchema(given: unknown, rawSchema: unknown): unknown {
   const schema = record(rawSchema);
   let value = list(schema.allOf).reduce<unknown>(coerceWithJsonSchema, given);
@@ -37,6 +66,7 @@ export function coerceWithJsonSchema(given: unknown, rawSchema: unknown): unknow
   value = coerceWithUnionSchema(value, list(schema.oneOf));
 
   const types = [schema.type].flat();
+  value = structureInText(value, types);
   if (isRecord(value)) {
     return types.includes("object") ? applySchemaObjectCoercion(value, schema) : value;
   }
@@ -49,6 +79,14 @@ export function coerceWithJsonSchema(given: unknown, rawSchema: unknown): unknow
     if (coerced !== value) return coerced;
   }
   return value;
+}
+
+/** Some models write a list or an object as JSON text. */
+function structureInText(value: unknown, types: readonly unknown[]): unknown {
+  if (typeof value !== "string" || types.includes("string")) return value;
+  const parsed = parsedJson(value);
+  if (Array.isArray(parsed)) return types.includes("array") ? parsed : value;
+  return isRecord(parsed) && types.includes("object") ? parsed : value;
 }
 
 function coerceWithUnionSchema(value: unknown, variants: readonly unknown[]): unknown {

@@ -12,6 +12,8 @@ const parameters = Type.Object({
     Type.Array(Type.Object({ name: Type.String(), order: Type.Optional(Type.Number()) })),
   ),
   scores: Type.Optional(Type.Object({}, { additionalProperties: Type.Number() })),
+  note: Type.Optional(Type.String()),
+  mark: Type.Optional(Type.Object({ label: Type.Optional(Type.String({ minLength: 1 })) })),
   pair: Type.Optional(Type.Tuple([Type.Number(), Type.Boolean()])),
   nullable: Type.Optional(Type.Unsafe({ type: ["number", "null"] })),
   textOrNumber: Type.Optional(Type.Unsafe({ type: ["string", "number"] })),
@@ -44,6 +46,18 @@ test.each([
     { nullable: null, textOrNumber: "true", numberOrText: "5", countOrFlag: true },
   ],
   [
+    { tags: '["雨"]', beats: '[{"name":"夜"}]', scores: '{"a":1}', both: "1" },
+    { tags: ["雨"], beats: [{ name: "夜" }], scores: { a: 1 }, both: 1 },
+  ],
+  // A blank that is refused shows that every property was filled in.
+  [
+    { note: "", beats: [], scores: {} },
+    { note: "", beats: [], scores: {} },
+  ],
+  [{ note: "", ratio: "", beats: [], scores: {} }, {}],
+  [{ ratio: 1, mark: { label: "" }, note: "" }, { ratio: 1 }],
+  [{ beats: [{ name: "", order: "" }] }, { beats: [{ name: "" }] }],
+  [
     { nullable: "7", textOrNumber: 7, scores: { a: "1" }, pair: ["1", 1], both: "2" },
     { nullable: 7, textOrNumber: 7, scores: { a: 1 }, pair: [1, true], both: 2 },
   ],
@@ -54,6 +68,7 @@ test.each([
 test.each([
   [{ count: "5.5" }, "count"],
   [{ ratio: " " }, "ratio"],
+  [{ tags: "雨" }, "tags"],
   [{ ratio: "Infinity" }, "ratio"],
   [{ flag: "TRUE" }, "flag"],
   [{ tags: [{}] }, "tags.0"],
@@ -78,6 +93,18 @@ Received arguments:
   expect(() => validateToolCall([tool], { name: "x", arguments: {} })).toThrow(
     'Tool "x" not found',
   );
+});
+
+test("a refusal doesn't send a whole chapter back", () => {
+  const chapter = "雨".repeat(6000);
+  let refusal = "";
+  try {
+    validate({ title: chapter });
+  } catch (failure) {
+    refusal = String(failure);
+  }
+  expect(refusal).toContain("(6000 characters)");
+  expect(refusal.length).toBeLessThan(500);
 });
 
 test("the tool gets a copy, and no key of the arguments reaches a prototype", () => {

@@ -1,7 +1,10 @@
 import type { TLocalizedValidationError } from "typebox/error";
 import { Check, Errors } from "typebox/value";
 import type { ToolDeclaration } from "@/agent/transport/messages/message";
-import { coerceWithJsonSchema, normalizeOptionalNulls } from "./argument-repair";
+import { textStart } from "@/domain/core/text/cut-text";
+import { coerceWithJsonSchema, dropRefusedBlanks, normalizeOptionalNulls } from "./argument-repair";
+
+const QUOTE_MAX_LENGTH = 200;
 
 type Tool = Pick<ToolDeclaration, "name" | "parameters">;
 
@@ -23,7 +26,7 @@ export function validateToolCall(tools: readonly Tool[], call: Call): unknown {
 export function validateToolArguments({ parameters }: Tool, call: Call): unknown {
   // Not typebox's `Convert`: it makes the text "null" of null, and 5 of "5.5".
   const given = normalizeOptionalNulls(structuredClone(call.arguments), parameters);
-  const repaired = coerceWithJsonSchema(given, parameters);
+  const repaired = dropRefusedBlanks(coerceWithJsonSchema(given, parameters), parameters);
   if (Check(parameters, repaired)) return repaired;
 
   const lines = Errors(parameters, repaired).map(
@@ -35,9 +38,15 @@ export function validateToolArguments({ parameters }: Tool, call: Call): unknown
       lines.join("\n") || "Unknown validation error",
       "",
       "Received arguments:",
-      JSON.stringify(call.arguments, null, 2),
+      JSON.stringify(call.arguments, shortened, 2),
     ].join("\n"),
   );
+}
+
+/** The model has the whole text in its own call: a chapter need not be sent back. */
+function shortened(_name: string, value: unknown): unknown {
+  if (typeof value !== "string" || value.length <= QUOTE_MAX_LENGTH) return value;
+  return `${textStart(value, QUOTE_MAX_LENGTH)} (${value.length} characters)`;
 }
 
 function pathOf(error: TLocalizedValidationError): string {

@@ -341,6 +341,44 @@ describe("the reply guard", () => {
   });
 });
 
+describe("a weak model", () => {
+  test.each([
+    '<tool_call>\n{"name": "read", "arguments": {}}\n</tool_call>',
+    '我来读一下。\n```json\n{"name": "read", "arguments": {"id": "a"}}\n```',
+  ])("is told once that a call in its text was not made: %j", async (text) => {
+    server.reply(text, text, "unused");
+    const { end } = await openSession().run();
+    expect([end, server.requests.length]).toMatchObject([COMPLETED, 2]);
+    expect(JSON.stringify(lastSent().at(-1))).toContain("把工具调用写成了文字");
+  });
+
+  test("is stopped when it only repeats itself, and the author reads why", async () => {
+    server.reply(...Array(5).fill(CALL), "unused");
+    const { end } = await openSession().run();
+    const message = expect.stringMatching(/^模型连续 5 次发出同样的工具调用/);
+    expect(end).toMatchObject({ status: "failed", error: { code: "protocol", message } });
+  });
+
+  test("is not taken at its word where it quotes JSON", async () => {
+    server.reply('```json\n{"name": "林晚", "age": 20}\n```');
+    await openSession().run();
+    expect(server.requests).toHaveLength(1);
+  });
+
+  test("gets a call back that can't be read, and can go on", async () => {
+    const broken = { toolCalls: [{ name: TOOL, arguments: "{'n': 1}" }] };
+    const repaired = { toolCalls: [{ name: `functions.${TOOL}`, arguments: '{"n": "1",}' }] };
+    server.reply(broken, repaired, "好");
+    const { run, executed } = openSession();
+    expect((await run()).end).toMatchObject(COMPLETED);
+    expect(executed).toHaveLength(1);
+    expect(lastSent().filter(({ role }) => role === "tool")).toMatchObject([
+      { content: expect.stringContaining("Send the whole call again") },
+      { content: "好了" },
+    ]);
+  });
+});
+
 describe("a stop", () => {
   test("at every step before the first request ends the run, and the next one works", async () => {
     const contextCompaction = { settings: DEFAULT_CONTEXT_COMPACTION_SETTINGS, sourceMessages: [] };

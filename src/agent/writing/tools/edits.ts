@@ -24,6 +24,14 @@ interface EditArguments {
 
 const SUMMARY_TITLE_MAX_LENGTH = 800;
 
+/** An empty content beside another change was filled in by habit. It is no wish to empty the text. */
+export function withoutIdleContent<Arguments extends EditArguments>(
+  args: Arguments,
+): Arguments | Omit<Arguments, "content"> {
+  const { content, ...others } = args;
+  return content === "" && (args.replacements || args.meta) ? others : args;
+}
+
 /** Undefined for an edit that leaves the text as it is. */
 export function textChange({ content, replacements }: EditArguments): AgentEditChange | undefined {
   if (content !== undefined) return { mode: "rewrite", content };
@@ -57,6 +65,5 @@ function editVerb({ content, replacements }: EditArguments): string {
 
 function editedPart({ content, replacements, meta }: EditArguments): string {
   if (content === undefined && !replacements) return "属性";
-  if (!meta) return "内容";
-  return content === "" ? "内容并更新属性" : "内容及属性";
+  return meta ? "内容及属性" : "内容";
 }

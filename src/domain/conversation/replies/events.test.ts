@@ -10,6 +10,7 @@ import { type EventBody, eventsOf } from "../../../../tests/support/agent/script
 import { projectWritingAgentEvent } from "./events";
 import { appendLiveWritingAgentEvent } from "./process-events";
 
+const END: EventBody = { type: "run-end", status: "completed", message: "" };
 const text = (delta: string) => ({ type: "text-delta", delta }) as const;
 const thinking = (delta: string) => ({ type: "thinking-delta", delta }) as const;
 const tool = (toolCallId = "call") =>
@@ -58,12 +59,14 @@ const stepsOf = ({ processingSteps = [] }: ChatMessage) =>
 
 test.each<[string, EventBody[], string, string[]]>([
   ["text around a tool call", [text("甲"), tool(), text("乙")], "甲乙", ["甲", "tool", "乙"]],
+  ["the same at its end", [text("甲"), tool(), text("乙"), END], "乙", ["甲", "tool", "乙"]],
   [
-    "the same at its end",
-    [text("甲"), tool(), text("乙"), { type: "run-end", status: "completed", message: "" }],
-    "乙",
-    ["甲", "tool", "乙"],
+    "the end of an answer that was cut, and continued after more thinking",
+    [text("甲"), tool(), text("乙"), thinking("想"), text("丙"), END],
+    "乙丙",
+    ["甲", "tool", "乙", "想", "丙"],
   ],
+  ["the end of a run without a last word", [text("甲"), tool(), END], "甲", ["甲", "tool"]],
   ["a retry", [text("一二三四五六"), retry(3)], "一二三", ["一二三"]],
   [
     "a retry over thinking",

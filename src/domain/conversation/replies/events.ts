@@ -6,11 +6,7 @@ import { settleInterruptedCompactions } from "@/domain/conversation/interrupted-
 import type { AppError } from "@/domain/core/app-error";
 import { safeParse } from "@/domain/core/schema";
 import { appendAgentProcessEvent, toAgentProcessEvent } from "./process-events";
-import {
-  discardTrailingResponseText,
-  finalizeLastResponseContent,
-  nextProcessingSteps,
-} from "./steps";
+import { discardTrailingResponseText, finalizeResponseContent, nextProcessingSteps } from "./steps";
 
 type EventOf<Type> = Extract<WritingAgentEvent, { readonly type: Type }>;
 
@@ -114,7 +110,7 @@ export function finishedReply(
   status: keyof typeof STATUS_OF,
   error?: AppError,
 ): ChatMessage {
-  return endedReply(finalizeLastResponseContent(reply), STATUS_OF[status], error);
+  return endedReply(finalizeResponseContent(reply), STATUS_OF[status], error);
 }
 
 /** A summary that was still being written ends with its run. */

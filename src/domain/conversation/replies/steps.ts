@@ -6,6 +6,7 @@ import type { AgentProcessEvent, ProcessingStep } from "./process-record";
 /** A longer id would make the whole conversation unsavable. Views match by `toolCallId`. */
 const STEP_ID_MAX_LENGTH = 512;
 
+type ResponseStep = Extract<ProcessingStep, { readonly type: "response" }>;
 type TextDelta = Extract<WritingAgentEvent, { readonly type: "text-delta" }>;
 export type StepEvent =
   | WritingAgentEvent
@@ -53,9 +54,30 @@ export function discardTrailingResponseText(message: ChatMessage, count: number)
   return { ...message, content, processingSteps: steps };
 }
 
-/** A finished reply's content is its last piece of text; the earlier ones stay in its steps. */
-export function finalizeLastResponseContent(message: ChatMessage): ChatMessage {
-  const last = message.processingSteps?.findLast(({ type }) => type === "response");
-  if (last?.type !== "response" || last.content === message.content) return message;
-  return { ...message, content: last.content };
+/**
+ * The steps that make a finished reply's content: all its text after the last tool call. A reply that
+ * was cut and continued, or that thinks in between, has several.
+ */
+export function finalResponseSteps(steps: readonly ProcessingStep[] = []): readonly ResponseStep[] {
+  const afterCalls = steps.slice(steps.findLastIndex(({ type }) => type === "tool") + 1);
+  const final = afterCalls.filter((step) => step.type === "response");
+  return final.length > 0 ? final : steps.filter((step) => step.type === "response").slice(-1);
+}
+
+/** A finished reply's content is its final text; what it said before stays in its steps. */
+export function finalizeResponseContent(message: ChatMessage): ChatMessage {
+  const final = finalResponseSteps(message.processingSteps);
+  return final.length === 0 ? message : withContent(message, final);
+}
+
+/** Earlier versions stored only the last piece of such a reply. Its steps have the others. */
+export function withWholeContent(message: ChatMessage): ChatMessage {
+  const final = finalResponseSteps(message.processingSteps);
+  const isLastPiece = final.length > 1 && final.at(-1)?.content === message.content;
+  return isLastPiece ? withContent(message, final) : message;
+}
+
+function withContent(message: ChatMessage, steps: readonly ResponseStep[]): ChatMessage {
+  const content = steps.map((step) => step.content).join("");
+  return content === message.content ? message : { ...message, content };
 }

@@ -3,6 +3,7 @@ import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { ChatContextCompaction } from "@/domain/conversation/compaction/context-compaction";
 import { visibleContextCompaction } from "@/domain/conversation/compaction/notices";
 import type { ProcessingStep } from "@/domain/conversation/replies/process-record";
+import { finalResponseSteps, withWholeContent } from "@/domain/conversation/replies/steps";
 import { isSubagentEvent, isToolEvent, type ProcessEvent } from "./events";
 import { type ProcessTool, processTools, runningTool } from "./tools";
 
@@ -41,14 +42,14 @@ function processingItemsFromSteps(
   steps: readonly ProcessingStep[],
   tools: ToolsById,
 ): ProcessItem[] {
-  const body = status === "streaming" ? undefined : steps.findLast(isResponse);
+  const body: readonly ProcessingStep[] = status === "streaming" ? [] : finalResponseSteps(steps);
   return steps.flatMap((step): ProcessItem | [] => {
     const { id, createdAt } = step;
     if (step.type === "tool") {
       const tool = tools.get(step.toolCallId) ?? runningTool(step.toolCallId, "tool");
       return { type: "tool", id, createdAt, tool };
     }
-    if (step.type !== "compaction") return step === body ? [] : step;
+    if (step.type !== "compaction") return body.includes(step) ? [] : step;
     const compaction = contextCompactions?.find((record) => record.id === step.compactionId);
     if (!compaction || !visibleContextCompaction(compaction)) return [];
     return { type: "compaction", id, createdAt, compaction };
@@ -103,8 +104,10 @@ export function hasProcessingDisclosure(
 }
 
 /** The body of a reply. While it streams, its text is shown among the process items instead. */
-export function visibleResponse({ status, content, processingSteps }: ChatMessage): string {
-  return status === "streaming" && processingSteps?.some(isResponse) ? "" : content;
+export function visibleResponse(message: ChatMessage): string {
+  const isShownInProcess =
+    message.status === "streaming" && message.processingSteps?.some(isResponse);
+  return isShownInProcess ? "" : withWholeContent(message).content;
 }
 
 function isResponse(step: ProcessingStep): boolean {

@@ -76,6 +76,20 @@ test("a finished reply leaves out its body and its proposals, and stops its tool
   expect(visibleResponse(message)).toBe("文");
 });
 
+test("the body of a continued reply has all its pieces, also as it was stored earlier", () => {
+  const processingSteps = [
+    toolStep(1, "a"),
+    textStep(2, "response", "上"),
+    textStep(3, "thinking"),
+    textStep(4, "response", "下"),
+  ];
+  for (const content of ["上下", "下"]) {
+    const message = reply({ status: "complete", processingSteps, content });
+    expect(visibleResponse(message)).toBe("上下");
+    expect(outline(conversationTimeline(message, EVENTS))).toEqual(["处理完成: (a) thinking"]);
+  }
+});
+
 test("proposals follow their last tool call; they and retries are otherwise placed by time", () => {
   const approvals = [
     approval("late", 99),

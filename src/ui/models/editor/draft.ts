@@ -20,6 +20,8 @@ export interface ModelDraft
   readonly label: string;
   readonly provider: string;
   readonly modelId: string;
+  /** The model for which `requestModelId` holds. */
+  readonly storedModelId: string;
   readonly api: WireApi;
   readonly baseUrl: string;
   /** Empty for automatic. */
@@ -44,6 +46,7 @@ export function createModelDraft({ managed: _, ...model }: CustomModelConfig): M
   const [first, second, third] = model.temperatureOptions;
   return {
     ...model,
+    storedModelId: model.modelId,
     toolSchemaProfile: model.toolSchemaProfile ?? "",
     thinkingLevelOptions: model.thinkingLevelOptions.filter(isBuiltInReasoningLevel),
     customThinkingLevel: findCustomThinkingLevel(model.thinkingLevelOptions),

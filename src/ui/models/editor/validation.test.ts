@@ -19,6 +19,13 @@ test("a stored configuration comes back unchanged", () => {
   expect(validateModelDraft(createModelDraft(config))).toStrictEqual({ config });
 });
 
+test("another model doesn't keep the id under which the old one was requested", () => {
+  const draft = createModelDraft(modelConfig("a", { requestModelId: "a-latest" }));
+  expect(validateModelDraft({ ...draft, modelId: "b" })).toStrictEqual({
+    config: modelConfig("a", { modelId: "b" }),
+  });
+});
+
 test("typed texts are normalised", () => {
   expect(
     validate({

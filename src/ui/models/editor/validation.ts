@@ -13,7 +13,8 @@ export type ModelDraftValidation =
 
 /** The configuration to store, or the first thing that the author has to correct. */
 export function validateModelDraft(draft: ModelDraft): ModelDraftValidation {
-  const { toolSchemaProfile, customThinkingLevel, ...fields } = draft;
+  const { toolSchemaProfile, customThinkingLevel, storedModelId, requestModelId, ...fields } =
+    draft;
 
   const provider = normalizeProviderId(draft.provider);
   if (provider === "") return { error: "Provider 不能为空。" };
@@ -41,6 +42,7 @@ export function validateModelDraft(draft: ModelDraft): ModelDraftValidation {
   const result = safeParse(customModelConfigSchema, {
     ...fields,
     ...(toolSchemaProfile !== "" && { toolSchemaProfile }),
+    ...(requestModelId !== undefined && modelId === storedModelId && { requestModelId }),
     label: draft.label.trim() || modelId,
     provider,
     modelId,

@@ -1,5 +1,9 @@
 // Edits and deletes of what a short story or script holds already.
-import { resolveWritingEditSummary, textChange } from "@/agent/writing/tools/edits";
+import {
+  resolveWritingEditSummary,
+  textChange,
+  withoutIdleContent,
+} from "@/agent/writing/tools/edits";
 import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { AgentEditChange } from "@/domain/agent/tools/intents";
@@ -8,7 +12,8 @@ import type { BookDeleteArguments, BookEditArguments } from "./contracts";
 import { findBookEntry } from "./state";
 import { type BookScope, resolveBookEditKind, resolveBookTarget, sectionNoun } from "./targets";
 
-export function bookEditIntent(args: BookEditArguments, scope: BookScope): ToolIntentOf<"edit"> {
+export function bookEditIntent(given: BookEditArguments, scope: BookScope): ToolIntentOf<"edit"> {
+  const args: BookEditArguments = withoutIdleContent(given);
   const { content, replacements, meta } = args;
   if ([content, replacements, meta].filter((choice) => choice !== undefined).length !== 1) {
     refuse("edit 必须且只能选择 content、replacements 或 meta。");

@@ -92,6 +92,7 @@ test.each([
     "replace",
   ],
   [{ id: "section_2", meta: { title: "破晓" } }, "更新《天明》的属性", "metadata"],
+  [{ id: "section_2", content: "", meta: { title: "破晓" } }, "更新《天明》的属性", "metadata"],
 ])("the edit %j is staged as %s", async (args, summary, mode) => {
   const { call, intents } = writingTools("short");
   expect((await call("edit", args)).split("\n")[0]).toBe(summary);

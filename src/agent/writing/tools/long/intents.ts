@@ -1,7 +1,11 @@
 // From the arguments of a novel's tools to what the executor is asked to do.
 import type { Static } from "typebox";
 import { provisionalId } from "@/agent/toolkit/stable-token";
-import { resolveWritingEditSummary, textChange } from "@/agent/writing/tools/edits";
+import {
+  resolveWritingEditSummary,
+  textChange,
+  withoutIdleContent,
+} from "@/agent/writing/tools/edits";
 import type { ToolRunContext } from "@/agent/writing/tools/execution";
 import { refuse } from "@/agent/writing/tools/refusal";
 import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
@@ -67,7 +71,8 @@ export function longCreateIntent(
   };
 }
 
-export function longEditIntent(args: ArgumentsOf<"edit">, run: LongRun): WritingAgentToolIntent {
+export function longEditIntent(given: ArgumentsOf<"edit">, run: LongRun): WritingAgentToolIntent {
+  const args: ArgumentsOf<"edit"> = withoutIdleContent(given);
   const longMeta = args.meta && parse(longEditMetaSchema, args.meta);
   if (args.content !== undefined && args.replacements) {
     refuse("content 与 replacements 只能二选一。");

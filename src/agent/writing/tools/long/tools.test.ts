@@ -32,7 +32,7 @@ test.each<[string, object, object]>([
   [
     "edit",
     { id: "volume_1", content: "", meta: { title: "汐" }, allow_overwrite_existing: true },
-    { summary: "清空《潮》的内容并更新属性", change: { mode: "rewrite" }, allowOverwrite: true },
+    { summary: "更新《潮》的属性", change: { mode: "metadata" } },
   ],
   [
     "edit",
@@ -79,7 +79,7 @@ test.each<[string, object, string]>([
   ["edit", { id: "arc_1", summary: "改" }, "edit 至少需要"],
   [
     "edit",
-    { id: "arc_1", content: "", replacements: [{ original_text: "甲", new_text: "" }] },
+    { id: "arc_1", content: "文", replacements: [{ original_text: "甲", new_text: "" }] },
     "只能二选一",
   ],
   [
