@@ -262,7 +262,7 @@ test("a novel's new chapter is opened after its run, and deleting it stays in th
   await shown(page, "● 1 项待审阅"); // also under automatic approval
   await waitForRunEnd(page);
   await changeRow(page, "归航 · 正文").and(page.locator("[aria-expanded=false]")).click();
-  await shown(page, "删除 归航");
+  await shown(page, "删除《归航》");
   await button(page, "接受并保存").click();
   await expectToast(page, "成功：提案已应用。");
   await shown(page, "请确认。");

@@ -7,7 +7,6 @@ import { settingsForSelectedModel } from "@/domain/agent/run-settings";
 import type { LibraryAgentProfile } from "@/domain/catalog/agent/settings";
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
 import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
-import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 import { type LibraryProposal, libraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
 import {
   type LibraryAddress,
@@ -126,7 +125,6 @@ class RunDelegation implements LibraryDelegation {
     if (document.readOnly) throw new QuillmereError("busy", "目标资料库已不可写。");
 
     const proposals = ofSession.filter((proposal) => proposal.runId === runId);
-    const acceptedCount = proposals.filter(({ status }) => status === "accepted").length;
     const spec = this.runSpec(manager, task, this.carryToolState(context, proposals));
     const assistantMessageId = `${runId}:assistant`;
     const { runSettings } = spec;
@@ -135,7 +133,7 @@ class RunDelegation implements LibraryDelegation {
       stage: (mutation, toolCallId, isCancelled) =>
         this.stager.stage(
           { selection, runId, sessionId, assistantMessageId, runSettings },
-          basedOnRunStart(mutation, acceptedCount),
+          mutation,
           `${spec.runId}:${toolCallId}`,
           isCancelled,
         ),
@@ -214,16 +212,6 @@ class RunDelegation implements LibraryDelegation {
       proposalIds: [],
     };
   }
-}
-
-/**
- * A creation is applied when the library's revision is its base plus the run's accepted proposals.
- * The manager's snapshot already counts those that were accepted before its task began.
- */
-function basedOnRunStart(mutation: LibraryMutation, acceptedCount: number): LibraryMutation {
-  const { operation, baseProjectRevision } = mutation;
-  if (operation !== "create" || baseProjectRevision === undefined) return mutation;
-  return { ...mutation, baseProjectRevision: baseProjectRevision - acceptedCount };
 }
 
 function refusal(message: string): QuillmereError {

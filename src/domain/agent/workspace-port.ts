@@ -1,7 +1,7 @@
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { WorkCandidate } from "@/domain/proposals/candidate";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
-import type { AgentProposal, AgentProposalStatus } from "@/domain/proposals/proposal";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { ContentRevision } from "./revisions";
 import type { AgentApprovalMode } from "./run-request";
 import type { WritingAgentRuntimeContext } from "./runtime-context";
@@ -40,14 +40,11 @@ export interface AgentWorkspacePort {
   ): Promise<AgentListResult>;
   /** Stores a pending proposal, planned on top of the run's earlier ones. */
   stageProposal(request: StageProposalRequest, signal: AbortSignal): Promise<AgentProposal>;
-  /** The index that a recently staged proposal of a novel would leave behind. */
-  candidateLongIndex(projectId: string, proposalId: string): LongWorkspaceIndex | undefined;
-  /** The stored status, which the author may change during a run. Undefined without a record. */
-  proposalStatus(
-    projectId: string,
-    workspaceType: WorkspaceType,
-    proposalId: string,
-  ): Promise<StagedProposalStatus | undefined>;
+  /**
+   * The work with a run's proposals that are not stored yet. The author decides on them while the
+   * run goes on, so every answer may be another.
+   */
+  candidate(work: RunWork): Promise<WorkCandidate>;
 }
 
 export type ToolIntentOf<Tool extends WritingAgentToolName> = Extract<
@@ -60,8 +57,11 @@ export type ProposalIntent = ToolIntentOf<
   "create" | "edit" | "delete" | "propose_continuity_commit"
 >;
 
-/** "discarded" is an applied proposal that the author has undone. */
-export type StagedProposalStatus = AgentProposalStatus | "discarded";
+export interface RunWork {
+  readonly runId: string;
+  readonly projectId: string;
+  readonly workspaceType: WorkspaceType;
+}
 
 export interface RuntimeContextRequest {
   readonly projectId: string;

@@ -119,6 +119,14 @@ const STATUS_BY_BEAT_TYPES: readonly (readonly [
   ["open", ["plant"]],
 ];
 
+/** The status of a thread with these beats. The author alone takes up an abandoned one. */
+export function longForeshadowingStatusWith(
+  { status }: Pick<LongForeshadowing, "status">,
+  beats: readonly Pick<LongForeshadowingBeat, "type" | "status">[],
+): LongForeshadowingStatus {
+  return status === "abandoned" ? status : deriveLongForeshadowingStatusFromCommittedBeats(beats);
+}
+
 export function deriveLongForeshadowingStatusFromCommittedBeats(
   beats: readonly Pick<LongForeshadowingBeat, "type" | "status">[],
 ): LongForeshadowingStatus {

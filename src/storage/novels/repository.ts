@@ -19,6 +19,7 @@ import {
   assertLongWorkspaceDocumentWritable,
   findLongSelectionReference,
 } from "@/domain/novels/documents";
+import { isLongForeshadowingChangesFileId } from "@/domain/novels/files/long-files";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import {
@@ -141,7 +142,7 @@ export class LongProjectRepository {
   async readDocument(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {
     const { index, reference } = await this.find(selection);
     const view = readLongStructureView(index, selection.documentId);
-    const content = view ?? (await this.options.backend.read(selectionFilePath(selection)));
+    const content = view ?? (await this.readText(selection));
     return { selection, content, updatedAt: reference.updatedAt };
   }
 
@@ -152,17 +153,17 @@ export class LongProjectRepository {
   }
 
   async writeDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
-    const { backend, writer } = this.options;
+    const { writer } = this.options;
     const { manifest, index } = await this.load(novelIdOf(selection));
     const reference = referenceIn({ manifest, index }, selection);
     assertLongWorkspaceDocumentWritable(index, selection);
-    const path = selectionFilePath(selection);
-    if ((await backend.read(path)) === content) return;
+    if ((await this.readText(selection)) === content) return;
     if (changesLongBodyStatus(index, reference, content)) {
       const revised = updateLongDocumentMetadata(index, selection, content, this.options.now());
       await this.records.commit(manifest, revised, [[reference.path, content]]);
       return;
     }
+    const path = selectionFilePath(selection);
     await writer.write(path, content);
     const pendingTimes =
       this.pendingTimes.get(selection.projectId) ?? new Map<string, typeof selection>();
@@ -258,6 +259,13 @@ export class LongProjectRepository {
       if (failure instanceof QuillmereError) unreadableIds.push(name);
       return withReason(`无法读取长篇作品：${name}`, failure);
     }
+  }
+
+  private async readText(selection: WorkspaceDocumentSelection): Promise<string> {
+    const { backend } = this.options;
+    const path = selectionFilePath(selection);
+    const canBeMissing = isLongForeshadowingChangesFileId(selection.documentId);
+    return canBeMissing && !(await backend.exists(path)) ? "" : backend.read(path);
   }
 
   private async find(selection: WorkspaceDocumentSelection) {

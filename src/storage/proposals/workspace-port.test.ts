@@ -85,8 +85,6 @@ describe("a run's context", () => {
 
   test("lists a proposal until it is decided, and waits for an approval under way", async () => {
     const { storage, port, bookContext } = await smallWorks();
-    const status = () => port.proposalStatus(...BOOK, "proposal_1");
-    expect(await status()).toBeUndefined();
     const proposal = sectionProposal("proposal_1", "doc_body-1", "雨停了。");
     await storage.agent.createProposal(proposal);
     expect((await bookContext()).pendingProposals).toMatchObject([{ id: "proposal_1" }]);
@@ -96,9 +94,8 @@ describe("a run's context", () => {
       isDone = true;
     });
     while (!isDone) await port.capabilities(...BOOK);
-    expect([(await bookContext()).pendingProposals, await status()]).toEqual([[], "applied"]);
-    await storage.agentState.discardProposal(reservationOf(await approval));
-    expect(await status()).toBe("discarded");
+    expect((await bookContext()).pendingProposals).toEqual([]);
+    expect(await approval).toMatchObject({ status: "applied" });
   });
 
   test("takes the newest of too many pending proposals, with their summaries cut", async () => {

@@ -14,7 +14,7 @@ import type {
   AgentReadResult,
   AgentWorkspacePort,
   RuntimeContextRequest,
-  StagedProposalStatus,
+  RunWork,
   StageProposalRequest,
   ToolIntentOf,
 } from "@/domain/agent/workspace-port";
@@ -22,9 +22,8 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder } from "@/domain/core/lists/in-order";
 import { codePointCount } from "@/domain/core/text/code-points";
 import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import type { WorkCandidate } from "@/domain/proposals/candidate";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { projectAgentProposalPath } from "@/storage/files/layout/project-paths";
 import { assertNotStopped, unlessStopped } from "./assert-not-stopped";
 import { AGENTS_MD_BUDGET, AgentRuntimeContextBuilder } from "./context/builder";
 import { AgentWorks, type AgentWorksOptions } from "./context/works";
@@ -33,12 +32,12 @@ import type { AgentResourceGateway } from "./resources/gateway";
 import type { AgentWorkspaceReader } from "./targets/reader";
 
 export interface AgentWorkspaceGatewayOptions extends AgentWorksOptions {
-  readonly proposals: Pick<AgentProposalRepository, "load" | "select">;
+  readonly proposals: Pick<AgentProposalRepository, "select">;
   readonly targets: Pick<AgentWorkspaceReader, "read">;
   readonly resources: AgentResourceGateway;
   readonly stager: {
     stage: AgentWorkspacePort["stageProposal"];
-    candidateLongIndex: AgentWorkspacePort["candidateLongIndex"];
+    candidate: AgentWorkspacePort["candidate"];
   };
   /** The document that the author has open now, which may have changed since the run began. */
   openDocument(): Promise<WorkspaceDocumentSelection | null>;
@@ -128,20 +127,8 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
     return this.options.stager.stage(request, signal);
   }
 
-  candidateLongIndex(projectId: string, proposalId: string): LongWorkspaceIndex | undefined {
-    return this.options.stager.candidateLongIndex(projectId, proposalId);
-  }
-
-  async proposalStatus(
-    projectId: string,
-    type: WorkspaceType,
-    proposalId: string,
-  ): Promise<StagedProposalStatus | undefined> {
-    const { backend, proposals } = this.options;
-    const path = projectAgentProposalPath(type, projectId, proposalId);
-    if (!(await backend.exists(path))) return undefined;
-    const { status, discardedAt } = await proposals.load(type, projectId, proposalId);
-    return discardedAt ? "discarded" : status;
+  candidate(work: RunWork): Promise<WorkCandidate> {
+    return this.options.stager.candidate(work);
   }
 
   private async readTarget(

@@ -11,6 +11,7 @@ import type {
 } from "@/domain/agent/workspace-port";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { isLongCandidate } from "@/domain/proposals/candidate";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { smallNovel, WRITTEN_AT } from "../works/small-novel";
@@ -92,7 +93,17 @@ export async function novelRun(novel: LongWorkspaceIndex = smallNovel()) {
   const storage = appStorageOn(device);
   await storage.workspace.bootstrap();
   const run = await agentRunOn(storage, "long", novel.bookId);
-  return { ...run, index: async () => (await storage.longProjects.load(novel.bookId)).index };
+  return {
+    ...run,
+    index: async () => (await storage.longProjects.load(novel.bookId)).index,
+    /** The index with all that the run has proposed and nobody has refused. */
+    candidateIndex: async () => {
+      const work = { runId: "run_1", projectId: novel.bookId, workspaceType: "long" } as const;
+      const candidate = await run.stager.candidate(work);
+      if (!isLongCandidate(candidate)) throw new Error("Expected a novel.");
+      return candidate.structure;
+    },
+  };
 }
 
 /** What the tool gateway prepares for an edit of a text that was read. */

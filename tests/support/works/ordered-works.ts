@@ -38,7 +38,10 @@ export interface OrderedWork {
   readonly workspaceType: WorkspaceType;
   readonly projectId: string;
   lists(): Promise<OrderedLists>;
-  plannedLists(proposal: AgentProposal, run: AgentRun): Record<"base" | "result", OrderedLists>;
+  plannedLists(
+    proposal: AgentProposal,
+    run: AgentRun,
+  ): Promise<Record<"base" | "result", OrderedLists>>;
   editAsAuthor(choose: Choose, step: number): Promise<unknown>;
   randomIntent(choose: Choose, step: number): Promise<ProposalIntent>;
   /** The list of the next three. */
@@ -99,7 +102,7 @@ export async function orderedStory(): Promise<OrderedWork> {
     workspaceType,
     projectId,
     lists,
-    plannedLists: ({ bookOperationBatch: batch }) => ({
+    plannedLists: async ({ bookOperationBatch: batch }) => ({
       base: batch ? bookLists(batch.baseManifest) : {},
       result: batch ? bookLists(batch.resultManifest) : {},
     }),
@@ -167,9 +170,13 @@ export async function orderedNovel(): Promise<OrderedWork> {
     workspaceType: "long",
     projectId,
     lists: async () => novelLists(await index()),
-    plannedLists({ id, longOperationBatch: batch }, { stager }) {
-      const result = stager.candidateLongIndex(projectId, id);
-      if (!batch || !result) throw new Error("The proposal has no candidate.");
+    async plannedLists({ runId, longOperationBatch: batch }, { stager }) {
+      const { structure: result } = await stager.candidate({
+        runId,
+        projectId,
+        workspaceType: "long",
+      });
+      if (!batch || !("plot" in result)) throw new Error("The proposal has no candidate.");
       // The base is the result with the fragment's cards put back; only chapters are ever moved.
       const { chapterCards: changed } = longProposalIndexViews(batch).base.plot;
       const chapterCards = result.plot.chapterCards.map(

@@ -1,4 +1,8 @@
-import { AUTO_APPROVE_PROPOSAL_SUBMITTED, isAutoApproval } from "@/agent/writing/prompts/approval";
+import {
+  AUTO_APPROVE_PROPOSAL_SUBMITTED,
+  isAutoApproval,
+  PROPOSAL_WAITS_FOR_AUTHOR,
+} from "@/agent/writing/prompts/approval";
 import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import { renderLongReadResponse } from "@/domain/agent/reads/long";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
@@ -60,11 +64,11 @@ export function proposalResult(
   mode: AgentApprovalMode,
   counted: readonly WritingContentCountTarget[],
 ): WritingAgentToolResult {
-  // A destructive change waits for the author in either mode, and the model must not call it saved.
-  const outcome =
-    isAutoApproval(mode) && !impactPreview.requiresManualApproval
-      ? `已提交：${summary}\n${AUTO_APPROVE_PROPOSAL_SUBMITTED}`
-      : `已形成待审提案：${summary}`;
+  const waiting = `已形成待审提案：${summary}`;
+  const automatic = impactPreview.requiresManualApproval
+    ? `${waiting}\n${PROPOSAL_WAITS_FOR_AUTHOR}`
+    : `已提交：${summary}\n${AUTO_APPROVE_PROPOSAL_SUBMITTED}`;
+  const outcome = isAutoApproval(mode) ? automatic : waiting;
   const created = operations.flatMap((operation) =>
     operation.kind === "create" ? [`id=${operation.target.id}`] : [],
   );

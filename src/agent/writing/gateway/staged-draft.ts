@@ -3,18 +3,16 @@ import { renderBookDraftDirectory } from "@/domain/agent/reads/draft-directory";
 import { formatWholeDraft } from "@/domain/agent/reads/whole-draft";
 import { countWritingContentCharacters } from "@/domain/agent/tools/content-counts";
 import type { AgentReadResult } from "@/domain/agent/workspace-port";
-import type { BookProjectManifest } from "@/domain/books/manifest";
 import { inOrder } from "@/domain/core/lists/in-order";
+import { type BookCandidate, writesTo, writtenText } from "@/domain/proposals/candidate";
 import { locateSectionDocument } from "@/domain/proposals/planning/book/locations";
-import type { StagedChanges } from "./staged-changes";
 import { unsavedText } from "./unsaved-text";
 
 type SectionDocument = "body" | "character_state";
 
 /** A book's draft with the sections that the run has written, added or deleted. */
 export interface StagedDraft {
-  readonly manifest: BookProjectManifest;
-  readonly changes: StagedChanges;
+  readonly candidate: BookCandidate;
   /** One document of every stored section. */
   readStored(document: SectionDocument): Promise<AgentReadResult>;
 }
@@ -23,7 +21,7 @@ export async function readWholeDraft(
   draft: StagedDraft,
   document: SectionDocument,
 ): Promise<AgentReadResult> {
-  const { manifest, changes } = draft;
+  const { structure: manifest, proposals } = draft.candidate;
   const stored = await draft.readStored(document);
   const storedById = new Map(stored.documents?.map((section) => [section.target.id, section]));
   const documents: AgentReadResult[] = [];
@@ -36,18 +34,18 @@ export async function readWholeDraft(
       document,
     } as const;
     const { title } = locateSectionDocument(section, document);
-    const state = await changes.stateOf(target);
-    const text =
-      state.kind === "staged"
-        ? unsavedText(target, title, state.write.finalContent, [])
-        : storedById.get(id);
-    if (text && state.kind !== "deleted") documents.push({ ...text, title });
+    const text = storedById.get(id);
+    const writes = writesTo(target, proposals);
+    if (writes === "deleted") continue;
+    if (writes.length > 0) {
+      documents.push(unsavedText(target, title, writtenText(text?.content ?? null, writes), []));
+    } else if (text) documents.push({ ...text, title });
   }
   return { ...stored, content: formatWholeDraft(stored.title, document, documents), documents };
 }
 
 export async function renderDraftDirectory(draft: StagedDraft): Promise<string> {
-  const { title, sections } = draft.manifest.draft;
+  const { title, sections } = draft.candidate.structure.draft;
   const bodyCounts = await countsBySection(draft, "body");
   const stateCounts = await countsBySection(draft, "character_state");
   const listed = inOrder(sections)

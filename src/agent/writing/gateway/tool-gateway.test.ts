@@ -239,6 +239,36 @@ describe("in a book", () => {
     expect(await read(body)).toBe("雪停了。她推开门。");
   });
 
+  test("accepting a later change doesn't hide the earlier ones", async () => {
+    const { call, read, readAll, replace, createSection, approve, section, body } =
+      await openBook();
+    await createSection("灯灭了。");
+    await read(body);
+    await replace(body, "雨", "雪");
+    await approve();
+    expect(await readAll()).toMatch(/雪停了。.*尾声｜id=section_new.*灯灭了。$/s);
+    const again = section("section_new");
+    expect(await replace(again, "灯", "烛")).toMatch(/^已形成待审提案/);
+    const title = { mode: "metadata", title: "终章" };
+    expect(await call({ tool: "edit", target: again, summary: "改名", change: title })).toMatch(
+      /^已形成待审提案/,
+    );
+    for (const place of [0, 2, 3]) await approve(place);
+    expect(await read(again)).toBe("烛灭了。");
+  });
+
+  test("under automatic approval, what builds on a waiting change waits too", async () => {
+    const { read, write, remove, replace, approve, stage, body } = await openBook("short", "auto");
+    await write(stage, "旧主线");
+    await approve();
+    expect(await remove(stage)).toMatch(/^已形成待审提案/);
+    expect(await write(stage, "新主线")).toMatch(/^已形成待审提案/);
+    await read(body);
+    expect(await replace(body, "雨", "雪")).toMatch(/^已提交/);
+    for (const place of [-1, 1, 2]) await approve(place);
+    expect(await read(stage)).toBe("新主线");
+  });
+
   test("deleting a plot stage empties its text, once", async () => {
     const { write, remove, read, stage } = await openBook();
     await write(stage, "主线");
@@ -326,6 +356,51 @@ describe("in a novel", () => {
     for (const place of [0, 1, 2, 3]) await approve(place);
     expect(await read(volume)).toMatch(/当前字数：6 字\n\n她回到船上。$/);
     expect(await read(body)).toMatch(/雨停了。$/);
+  });
+
+  test("accepting or rejecting later changes hides no earlier one", async () => {
+    const { create, list, read, write, edit, remove, approve, reject } = await openNovel();
+    await create("event_storm", "story_event", { title: "风暴" });
+    await create("volume_new", "volume", { title: "潮" });
+    await create("chapter_new", "chapter_card", { title: "归来", volume_id: "volume_new" });
+    await create("event_fire", "story_event", { title: "失火" });
+    await approve();
+    for (const n of [1, 2, 3, 4, 5, 6, 7, 8, 9]) {
+      await edit(
+        long("event", "event_fire"),
+        { mode: "metadata", title: `${n}` },
+        { longMeta: { title: `${n}` } },
+      );
+      await reject();
+    }
+    expect(await list("book_line")).toMatch(/event_storm.*event_fire/s);
+    expect(await read(long("event", "event_storm"))).toContain("风暴（event_storm）");
+    const body = long("chapter", "chapter_new", "body");
+    expect(await write(body, "雨停了。")).toMatch(/^已形成待审提案/);
+
+    await remove(long("event", "event_storm"));
+    await create("event_rain", "story_event", { title: "雨" });
+    await approve();
+    expect(await list("book_line")).not.toContain("event_storm");
+  });
+
+  test("an emptied text waits for the author, whatever is left of it", async () => {
+    const { create, read, write, approve } = await openNovel("auto");
+    const texts = [long("volume", "volume_new"), long("chapter", "chapter_new", "body")];
+    await create("volume_new", "volume", { title: "潮" });
+    await create("chapter_new", "chapter_card", { title: "归来", volume_id: "volume_new" });
+    for (const place of [0, 1]) await approve(place);
+    for (const text of texts) {
+      expect(await write(text, "她回到岛上。")).toMatch(/^已提交/);
+      await approve();
+      for (const blank of ["", " \n", "\u200b"]) {
+        await read(text);
+        expect(await write(text, blank, true)).toMatch(/^已形成待审提案/);
+        await approve();
+        await write(text, "她回到岛上。", true);
+        await approve();
+      }
+    }
   });
 
   test("a rejected object is gone from the lists", async () => {

@@ -18,6 +18,7 @@ import type {
   AgentWorkspacePort,
   MaterialRevision,
   ProposalIntent,
+  RunWork,
   ToolIntentOf,
 } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -28,6 +29,7 @@ import {
   UnchangedCharacterMetadata,
 } from "@/domain/novels/index-records/public-meta";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
+import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { assertRunning, whileRunning } from "./assert-running";
@@ -41,12 +43,10 @@ import {
   readResult,
   resourceResult,
 } from "./results";
-import { type AgentWork, StagedChanges } from "./staged-changes";
 import type { WritingAgentToolExecutor } from "./tool-executor";
 import { WorkView } from "./work-view";
 
-export interface ToolGatewayOptions extends AgentWork {
-  readonly runId: string;
+export interface ToolGatewayOptions extends RunWork {
   readonly approvalMode: AgentApprovalMode;
   /** Of the linked materials, as the run's directory showed them. */
   readonly materialRevisions: readonly MaterialRevision[];
@@ -55,7 +55,7 @@ export interface ToolGatewayOptions extends AgentWork {
 
 /** What a gateway shares with its forks. */
 interface RunState {
-  readonly changes: StagedChanges;
+  hasProposed: boolean;
   readonly questions: AgentQuestionBrokerV1;
   readonly materialRevisions: Map<string, string>;
 }
@@ -73,9 +73,9 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   constructor(
     private readonly port: AgentWorkspacePort,
     private readonly options: ToolGatewayOptions,
-    private readonly run: RunState = newRunState(port, options),
+    private readonly run: RunState = newRunState(options),
   ) {
-    this.view = new WorkView(port, options, run.changes);
+    this.view = new WorkView(port, options, run);
   }
 
   async execute(id: string, params: unknown, signal: AbortSignal): Promise<WritingAgentToolResult> {
@@ -152,10 +152,10 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   }
 
   private async list(intent: ToolIntentOf<"list">, { signal }: ToolCall) {
-    const candidate = await this.run.changes.longCandidate();
+    const candidate = await this.view.longCandidate();
     if (candidate) {
       const diagnostics = ["目录含同轮候选内容，尚未落盘。"];
-      return listResult({ ...renderLongList(candidate, intent), diagnostics });
+      return listResult({ ...renderLongList(candidate.structure, intent), diagnostics });
     }
     const { projectId, workspaceType } = this.options;
     return listResult(
@@ -231,7 +231,7 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     call: ToolCall,
   ) {
     for (const id of "checkpointOutputs" in intent ? intent.chapterIds : []) {
-      await this.view.assertKnown({ workspaceType: "long", kind: "chapter", id, document: "body" });
+      this.view.assertKnown({ workspaceType: "long", kind: "chapter", id, document: "body" });
     }
     return this.stage(intent, call);
   }
@@ -257,29 +257,30 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     };
     const proposal = await whileRunning(signal, this.port.stageProposal(request, signal));
     assertReplayable(proposal);
+    this.run.hasProposed = true;
 
     // A record's text lives in the index, so its proposal has no write. The index may reformat it.
-    const candidate = this.port.candidateLongIndex(projectId, proposal.id);
+    const { longOperationBatch: batch } = proposal;
+    const records = batch && longProposalIndexViews(batch).result;
     const recordWrites = prepared
       .filter(({ target }) => isLongRecordTarget(target))
       .map((write) =>
-        candidate ? { ...write, finalContent: longRecordContent(candidate, write.target) } : write,
+        records ? { ...write, finalContent: longRecordContent(records, write.target) } : write,
       );
     const writes = [...proposal.documentWrites, ...recordWrites];
-    this.run.changes.add(proposal, writes);
     if (intent.tool !== "create") {
       for (const { target, finalContent } of writes) this.view.markSeen(target, finalContent);
     }
     this.proposalByToolCall.set(toolCallId, proposal);
 
-    const counted = stagedProposalContentTargets(intent.tool, proposal, recordWrites, candidate);
+    const counted = stagedProposalContentTargets(intent.tool, proposal, recordWrites, records);
     return proposalResult(proposal, approvalMode, counted);
   }
 }
 
-function newRunState(port: AgentWorkspacePort, options: ToolGatewayOptions): RunState {
+function newRunState(options: ToolGatewayOptions): RunState {
   return {
-    changes: new StagedChanges(port, options),
+    hasProposed: false,
     questions: new AgentQuestionBrokerV1(),
     materialRevisions: new Map(
       options.materialRevisions.map(({ runtimeId, revision }) => [runtimeId, revision]),

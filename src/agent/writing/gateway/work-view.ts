@@ -1,37 +1,63 @@
 import { longRecordMetadata, missingLongDocument } from "@/domain/agent/reads/long";
 import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
-import type { AgentReadResult, AgentWorkspacePort } from "@/domain/agent/workspace-port";
+import type { AgentReadResult, AgentWorkspacePort, RunWork } from "@/domain/agent/workspace-port";
 import { QuillmereError } from "@/domain/core/app-error";
 import { findLongObject } from "@/domain/novels/index-records/objects";
 import { longCharacterMetadataLines } from "@/domain/novels/index-records/public-meta";
-import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
+import {
+  isLongRecordTarget,
+  type LongRecordTarget,
+  longRecordContent,
+} from "@/domain/novels/index-records/records";
+import {
+  isLongCandidate,
+  type LongCandidate,
+  type WorkCandidate,
+  writesTo,
+  writtenText,
+} from "@/domain/proposals/candidate";
+import { operationTargets } from "@/domain/proposals/changes";
 import { locateLongTarget } from "@/domain/proposals/planning/long/locations";
 import { whileRunning } from "./assert-running";
-import type { AgentWork, StagedChanges } from "./staged-changes";
 import { readWholeDraft, renderDraftDirectory, type StagedDraft } from "./staged-draft";
 import { unsavedText, type ViewedText } from "./unsaved-text";
 
 /** Whether an agent knows a target's text well enough to change it. */
 export type ReadStatus = "read" | "unread" | "changed";
 
+const FROM_PROPOSALS = ["候选内容来自同轮未落盘提案。"];
+
 /**
- * The work as one agent sees it: the stored texts with the run's staged changes over them.
+ * The work as one agent sees it: with what its run has proposed and the author has not refused.
  * It remembers which texts that agent has seen.
  */
 export class WorkView {
-  /** Complete reads of stored text, by lane. They include the gateway's own, unseen by the model. */
+  /** The last complete read of each text, by lane. They include the gateway's own, unseen by the model. */
   private readonly evidenceByLane = new Map<string, AgentReadResult>();
   /** The text that the model last read or wrote, by lane. */
   private readonly seenByLane = new Map<string, string>();
 
   constructor(
-    private readonly port: Pick<AgentWorkspacePort, "read">,
-    private readonly work: AgentWork,
-    private readonly changes: StagedChanges,
+    private readonly port: Pick<AgentWorkspacePort, "read" | "candidate">,
+    private readonly work: RunWork,
+    /** Whether the run has proposed anything. Without it the work is as it is stored. */
+    private readonly run: { readonly hasProposed: boolean },
   ) {}
 
   evidence(): readonly AgentReadResult[] {
     return [...this.evidenceByLane.values()];
+  }
+
+  /** Undefined when the run has proposed nothing that is not stored yet. */
+  async candidate(): Promise<WorkCandidate | undefined> {
+    if (!this.run.hasProposed) return undefined;
+    const candidate = await this.port.candidate(this.work);
+    return candidate.proposals.length > 0 ? candidate : undefined;
+  }
+
+  async longCandidate(): Promise<LongCandidate | undefined> {
+    const candidate = await this.candidate();
+    return candidate && isLongCandidate(candidate) ? candidate : undefined;
   }
 
   /** A read for the model. */
@@ -40,31 +66,26 @@ export class WorkView {
     includeAllSections: boolean,
     signal: AbortSignal,
   ): Promise<ViewedText> {
+    const candidate = await this.candidate();
     const text =
       target.kind === "draft"
-        ? await this.readDraft(target, includeAllSections, signal)
-        : ((await this.stagedText(target)) ?? (await this.readStored(target, false, signal)));
+        ? await this.readDraft(target, includeAllSections, candidate, signal)
+        : await this.readText(target, candidate, signal);
     for (const seen of completeTexts(text)) this.markSeen(seen.target, seen.content);
-    const candidate = target.kind === "character" && (await this.changes.longCandidate());
-    return candidate
-      ? { ...text, metadataLines: longCharacterMetadataLines(candidate, target.id) }
+    return candidate && isLongCandidate(candidate) && target.kind === "character"
+      ? { ...text, metadataLines: longCharacterMetadataLines(candidate.structure, target.id) }
       : text;
   }
 
   /** The gateway's own look at a text that is to be changed; the model hasn't read it by this. */
   async inspect(target: WritingAgentTarget, signal: AbortSignal): Promise<AgentReadResult> {
-    const lane = agentTargetLane(target);
-    // Evidence of a lane that the run has written may be older than that write.
-    const evidence = this.changes.hasWritten(lane) ? undefined : this.evidenceByLane.get(lane);
-    const text =
-      (await this.stagedText(target)) ?? evidence ?? (await this.readStored(target, false, signal));
+    const text = await this.readText(target, await this.candidate(), signal);
     if (!text.complete) throw incompleteRead();
     return text;
   }
 
-  async assertKnown(target: WritingAgentTarget): Promise<void> {
-    const isKnown = this.evidenceByLane.has(agentTargetLane(target));
-    if (!isKnown && !(await this.stagedText(target))) throw incompleteRead();
+  assertKnown(target: WritingAgentTarget): void {
+    if (!this.evidenceByLane.has(agentTargetLane(target))) throw incompleteRead();
   }
 
   markSeen(target: WritingAgentTarget, content: string): void {
@@ -80,13 +101,14 @@ export class WorkView {
   private async readDraft(
     target: Extract<WritingAgentTarget, { readonly kind: "draft" }>,
     includeAllSections: boolean,
+    candidate: WorkCandidate | undefined,
     signal: AbortSignal,
   ): Promise<AgentReadResult> {
-    const manifest = await this.changes.bookCandidate();
-    if (!manifest) return this.readStored(target, includeAllSections, signal);
+    if (!candidate || isLongCandidate(candidate)) {
+      return this.readStored(target, includeAllSections, signal);
+    }
     const draft: StagedDraft = {
-      manifest,
-      changes: this.changes,
+      candidate,
       readStored: (document) => this.readStored({ ...target, document }, true, signal),
     };
     if (includeAllSections) return readWholeDraft(draft, target.document ?? "body");
@@ -94,36 +116,28 @@ export class WorkView {
     return { ...directory, content: await renderDraftDirectory(draft) };
   }
 
-  private async stagedText(target: WritingAgentTarget): Promise<ViewedText | undefined> {
-    const state = await this.changes.stateOf(target);
-    if (state.kind === "deleted") {
+  private async readText(
+    target: WritingAgentTarget,
+    candidate: WorkCandidate | undefined,
+    signal: AbortSignal,
+  ): Promise<ViewedText> {
+    if (!candidate) return this.readStored(target, false, signal);
+    const writes = writesTo(target, candidate.proposals);
+    if (writes === "deleted") {
       const message = `本轮已提交删除 ${target.id} 的提案，不能再读取或修改它；请改用其他目标。`;
       throw new QuillmereError("configuration", message);
     }
-    const candidate = isLongRecordTarget(target) && (await this.changes.longCandidate());
-    if (candidate) {
-      const content = longRecordContent(candidate, target);
-      return {
-        ...unsavedText(target, target.id, content, ["候选内容来自同轮未落盘提案。"]),
-        metadataLines: longRecordMetadata(candidate, target),
-      };
+    if (isLongCandidate(candidate)) {
+      if (isLongRecordTarget(target)) return this.remembered(recordText(candidate, target));
+      assertHasFile(candidate, target);
     }
-    if (state.kind === "stored") {
-      await this.assertCandidateHasFile(target);
-      return undefined;
-    }
-    const diagnostic = `读取的是同轮未落盘提案 ${state.proposalId} 的候选内容。`;
-    return unsavedText(target, state.write.title, state.write.finalContent, [diagnostic]);
-  }
-
-  /** The stored work would answer that a chapter or character of this run doesn't exist. */
-  private async assertCandidateHasFile(target: WritingAgentTarget): Promise<void> {
-    if (target.workspaceType !== "long") return;
-    if (target.kind !== "chapter" && target.kind !== "character") return;
-    const candidate = await this.changes.longCandidate();
-    if (!candidate || !findLongObject(candidate, target.kind, target.id)) return;
-    const { kind } = locateLongTarget(candidate, target);
-    if (kind === "unsupported") throw missingLongDocument(target);
+    const last = writes.at(-1);
+    if (!last) return this.readStored(target, false, signal);
+    const isNew = writes[0]?.beforeContent === null;
+    const stored = isNew ? null : (await this.readStored(target, false, signal)).content;
+    return this.remembered(
+      unsavedText(target, last.title, writtenText(stored, writes), FROM_PROPOSALS),
+    );
   }
 
   private async readStored(
@@ -132,15 +146,44 @@ export class WorkView {
     signal: AbortSignal,
   ): Promise<AgentReadResult> {
     const { projectId, workspaceType } = this.work;
-    const result = await whileRunning(
-      signal,
-      this.port.read(projectId, workspaceType, target, includeAllSections, signal),
+    return this.remembered(
+      await whileRunning(
+        signal,
+        this.port.read(projectId, workspaceType, target, includeAllSections, signal),
+      ),
     );
-    for (const text of completeTexts(result)) {
-      this.evidenceByLane.set(agentTargetLane(text.target), text);
-    }
-    return result;
   }
+
+  private remembered<Text extends AgentReadResult>(text: Text): Text {
+    for (const read of completeTexts(text)) {
+      this.evidenceByLane.set(agentTargetLane(read.target), read);
+    }
+    return text;
+  }
+}
+
+/** The text of an index record, which has no file. */
+function recordText({ structure, proposals }: LongCandidate, target: LongRecordTarget): ViewedText {
+  const location = locateLongTarget(structure, target);
+  const title = "title" in location ? location.title : target.id;
+  const content = longRecordContent(structure, target);
+  const lane = agentTargetLane(target);
+  const isProposed = proposals
+    .flatMap(({ operations }) => operations.flatMap(operationTargets))
+    .some((changed) => agentTargetLane(changed) === lane);
+  const metadataLines = longRecordMetadata(structure, target);
+  const text = unsavedText(target, title, content, FROM_PROPOSALS);
+  if (isProposed) return { ...text, metadataLines };
+  const { unsaved: _, ...stored } = text;
+  return { ...stored, diagnostics: [], metadataLines };
+}
+
+/** The stored work would answer that a chapter or character of this run doesn't exist. */
+function assertHasFile({ structure }: LongCandidate, target: WritingAgentTarget): void {
+  if (target.workspaceType !== "long") return;
+  if (target.kind !== "chapter" && target.kind !== "character") return;
+  if (!findLongObject(structure, target.kind, target.id)) return;
+  if (locateLongTarget(structure, target).kind === "unsupported") throw missingLongDocument(target);
 }
 
 function completeTexts(result: AgentReadResult): readonly AgentReadResult[] {

@@ -7,6 +7,10 @@ export type WriteApprovalMode = AgentApprovalMode | "auto-approve";
 export const AUTO_APPROVE_PROPOSAL_SUBMITTED =
   "已提交自动保存，这一步已完成；继续后续步骤，不要等待保存确认，也不要重复提交。";
 
+/** Under automatic approval too, the author decides on deletions and the like. */
+export const PROPOSAL_WAITS_FOR_AUTHOR =
+  "这一项要等用户确认后才会保存，确认之前不要说成已经生效；请继续后续步骤，也不要重复提交。";
+
 export function isAutoApproval(mode: WriteApprovalMode): boolean {
   return mode === "auto" || mode === "auto-approve";
 }

@@ -1,7 +1,7 @@
 import { byId } from "@/domain/core/lists/by-id";
 import {
-  deriveLongForeshadowingStatusFromCommittedBeats,
   type LongForeshadowingBeat,
+  longForeshadowingStatusWith,
 } from "@/domain/novels/foreshadowing";
 import { longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
 import {
@@ -177,9 +177,7 @@ function tidyForeshadowing(plot: LongPlot, commitIds: ReadonlyMap<string, unknow
     const beats = sortAndNumber(changeEach(thread.beats, tidyBeat), "order");
     return withValues(thread, {
       ...(thread.truthEventId && !events.has(thread.truthEventId) && { truthEventId: null }),
-      ...(thread.status !== "abandoned" && {
-        status: deriveLongForeshadowingStatusFromCommittedBeats(beats),
-      }),
+      status: longForeshadowingStatusWith(thread, beats),
       beats,
     });
   });

@@ -117,6 +117,9 @@ export const longChapterCharacterStateFileId = (chapterId: string) =>
 export const longChapterHandoffFileId = (chapterId: string) => `file_${chapterId}:handoff`;
 export const longChapterForeshadowingChangesFileId = (chapterId: string) =>
   `file_${chapterId}:continuity:foreshadowing-changes`;
+/** Older novels never wrote these files, which their indexes now name: a missing one is empty. */
+export const isLongForeshadowingChangesFileId = (fileId: string) =>
+  fileId.endsWith(":continuity:foreshadowing-changes");
 export const longChapterWorldRevealsFileId = (chapterId: string) =>
   `file_${chapterId}:continuity:world-reveals`;
 export const longChapterCharacterCurrentStateFileId = (chapterId: string, characterId: string) =>

@@ -5,7 +5,8 @@ import {
   applyLongVolumeChapterOrder,
   UnchangedVolumeChapterOrder,
 } from "@/domain/novels/changes/chapter-order";
-import { numberWithin } from "@/domain/novels/changes/kept-parts";
+import { changeEach, numberWithin, withValues } from "@/domain/novels/changes/kept-parts";
+import { longForeshadowingStatusWith } from "@/domain/novels/foreshadowing";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { findLongObject, withLongObjectValues } from "./objects";
@@ -134,10 +135,19 @@ function applyValues(
   const kind = isRecord || target.kind === "story_plot" ? target.kind : "worldbuilding_item";
   const object = isRecord ? longRecord(index, target) : findLongObject(index, kind, target.id);
   if (!object) throw new Error("元数据目标不存在。");
+  const edited = withLongObjectValues(index, kind, target.id, values);
   return {
-    index: withLongObjectValues(index, kind, target.id, values),
+    index: kind === "beat" ? withThreadStatuses(edited) : edited,
     changedFields: Object.keys(values),
   };
+}
+
+/** The type of a recorded beat decides how far its thread has come. */
+function withThreadStatuses(index: LongWorkspaceIndex): LongWorkspaceIndex {
+  const foreshadowing = changeEach(index.plot.foreshadowing, (thread) =>
+    withValues(thread, { status: longForeshadowingStatusWith(thread, thread.beats) }),
+  );
+  return withValues(index, { plot: withValues(index.plot, { foreshadowing }) });
 }
 
 function applyLongCharacterMetadata(

@@ -1,5 +1,6 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { type Schema, safeParse } from "@/domain/core/schema";
+import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
@@ -45,9 +46,16 @@ export function currentLongProposalBatch(
 ): LongWorkspaceOperationBatch {
   const { baseIndexFragment, resultIndexFragment, resultIndexRevision: _, ...kept } = batch;
   const updatedAt = nextLongRevision(current.updatedAt, now);
+  const changed = applyProposalSnapshotChanges(
+    baseIndexFragment,
+    resultIndexFragment,
+    current,
+    updatedAt,
+  );
   const merged = parseOrConflict(
     canonicalLongWorkspaceIndexSchema,
-    applyProposalSnapshotChanges(baseIndexFragment, resultIndexFragment, current, updatedAt),
+    // The merge keeps the shape of the current index; the schema checks what it holds.
+    withRecordedThrough(changed as LongWorkspaceIndex),
   );
   return parseOrConflict(longWorkspaceOperationBatchSchema, {
     ...kept,

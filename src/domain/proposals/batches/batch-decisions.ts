@@ -3,9 +3,8 @@ import { once } from "@/domain/core/once";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { changeEach } from "@/domain/novels/changes/kept-parts";
 import {
-  deriveLongForeshadowingStatusFromCommittedBeats,
-  type LongForeshadowing,
   type LongForeshadowingBeat,
+  longForeshadowingStatusWith,
 } from "@/domain/novels/foreshadowing";
 import type { LongLedgerCommitRecord } from "@/domain/novels/ledger/record";
 import type { LongPlot } from "@/domain/novels/long-index";
@@ -54,7 +53,7 @@ export function applyBatchDecisions(plot: LongPlot, request: BatchDecisionReques
       return status === "committed" ? bindToEvent(decided) : decided;
     });
     if (beats === thread.beats) return thread;
-    const status = statusAfter(thread, beats);
+    const status = longForeshadowingStatusWith(thread, beats);
     foreshadowingThreadChanges.push({ foreshadowingId: thread.id, after: status });
     return { ...thread, status, beats };
   });
@@ -105,8 +104,4 @@ function placedEvents({ narrativePlacements, storyEvents, arcs }: LongPlot) {
       ...(beat.arcId && !arcIds.includes(beat.arcId) && { arcId: null }),
     };
   };
-}
-
-function statusAfter({ status }: LongForeshadowing, beats: readonly LongForeshadowingBeat[]) {
-  return status === "abandoned" ? status : deriveLongForeshadowingStatusFromCommittedBeats(beats);
 }

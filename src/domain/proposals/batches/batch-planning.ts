@@ -1,6 +1,7 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { longObjectNames } from "@/domain/proposals/object-names";
 import { longChapterBindingImpact, longChapterOrderWarnings } from "./chapter-change-impact";
 import {
   type AffectedLongTarget,
@@ -53,6 +54,9 @@ function impactPreview(
   invalidatedTargets: readonly LongTarget[],
 ): LongWorkspaceImpactPreview {
   const binding = longChapterBindingImpact(baseIndex, resultIndex);
+  const [newNames, oldNames] = [longObjectNames(resultIndex), longObjectNames(baseIndex)];
+  const targetTitle = ({ kind, id }: LongTarget) =>
+    newNames(kind, id) ?? oldNames(kind, id) ?? TITLE_OF_SINGLE[kind] ?? id;
   const affected = new Map<string, AffectedLongTarget>();
   for (const [lane, { target, effect }] of longOperationEffects(operations)) {
     affected.set(lane, { target, title: targetTitle(target), effect });
@@ -85,6 +89,7 @@ function impactPreview(
   };
 }
 
-function targetTitle({ kind, id }: LongTarget): string {
-  return `${kind} ${id}`;
-}
+const TITLE_OF_SINGLE: Partial<Record<LongTarget["kind"], string>> = {
+  character_overview: "人物概览",
+  book_line: "全书故事线",
+};

@@ -38,7 +38,7 @@ describe("the preview of a planned change", () => {
       summary: "按大纲修改",
       destructive: false,
       requiresManualApproval: false,
-      affectedTargets: [{ target: CARD, title: "chapter chapter_5", effect: "update" }],
+      affectedTargets: [{ target: CARD, title: "灯灭", effect: "update" }],
       affectedTargetLanes: ["long:chapter:chapter_5:card"],
       createdCount: 0,
       updatedCount: 1,

@@ -51,7 +51,7 @@ export class LibraryProposalStorage {
     const { mutation } = stored;
     const updatedAt = this.files.options.now();
     const plan = await (mutation.operation === "create"
-      ? this.planCreation(library, stored, mutation, updatedAt)
+      ? this.planCreation(library, mutation, updatedAt)
       : this.planEdit(library, stored, mutation, updatedAt));
     if ("conflict" in plan) {
       const conflict = { status: "conflict", statusMessage: plan.conflict, updatedAt } as const;
@@ -77,7 +77,7 @@ export class LibraryProposalStorage {
     });
   }
 
-  /** Undoes an accepted edit, as long as it is the library's latest change. */
+  /** Undoes an accepted edit, as long as its text and title are as it left them. */
   async discard(library: OpenLibrary, proposalId: string): Promise<LibraryProposal> {
     const stored = await this.proposals.read(library, proposalId);
     this.files.assertMutable(library);
@@ -86,14 +86,16 @@ export class LibraryProposalStorage {
       throw new QuillmereError("storage", "这项修改没有可用的撤销记录。");
     }
     const entry = selectedEntry(library, libraryMutationSelection(mutation).entryId);
-    if (
-      library.manifest.revision !== undoSnapshot.appliedProjectRevision ||
-      (await this.files.content(library, entry)) !== mutation.text
-    ) {
-      throw new QuillmereError("storage", "资料库内容在保存后已变化，无法撤销；已保留当前内容。");
+    const hasOwnTitle = !entry || entry.title === mutation.title;
+    if (!hasOwnTitle || (await this.files.content(library, entry)) !== mutation.text) {
+      throw new QuillmereError("storage", "这份内容在保存后又改过，无法撤销；已保留当前内容。");
+    }
+    const title = undoSnapshot.beforeTitle;
+    if (entry && isTitleTaken(library, { ...entry, title }, oneLine)) {
+      throw new QuillmereError("storage", `另一条目已改用原标题“${title}”，无法撤销。`);
     }
     const now = this.files.options.now();
-    const before = { text: baseContent, title: undoSnapshot.beforeTitle };
+    const before = { text: baseContent, title };
     return this.commit(library, planTextChange(library, entry, before, now), {
       ...stored,
       statusMessage: "已撤销这次修改，恢复到应用前的内容。",
@@ -104,30 +106,13 @@ export class LibraryProposalStorage {
 
   private async planCreation(
     library: OpenLibrary,
-    proposal: LibraryProposal,
     mutation: LibraryCreateMutation,
     now: string,
   ): Promise<Acceptance> {
-    const { baseProjectRevision: base } = mutation;
-    // Each accepted proposal raised the revision by one; any further rise is someone else's change.
-    if (
-      base !== undefined &&
-      library.manifest.revision !== base + (await this.acceptedInRun(library, proposal))
-    ) {
-      return { conflict: "资料库目录已发生变化，未创建条目，请重新生成。" };
-    }
     assertStageAllowed(library, mutation.stageId);
     if (isTitleTaken(library, mutation, oneLine)) return TITLE_TAKEN;
     const change = await planNewEntry(this.files, library, mutation, now);
     return { change, result: { createdEntryId: change.entryId } };
-  }
-
-  private async acceptedInRun(
-    library: OpenLibrary,
-    { sessionId, runId }: LibraryProposal,
-  ): Promise<number> {
-    const proposals = await this.proposals.list(library, sessionId);
-    return proposals.filter((one) => one.runId === runId && one.status === "accepted").length;
   }
 
   private async planEdit(

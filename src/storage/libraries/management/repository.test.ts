@@ -182,8 +182,9 @@ describe("proposals", () => {
   test("the author's later text wins over accepting and undoing", async () => {
     const { storage, libraries, overview, entry, accept } = await setUp();
     await accept(libraryProposal("a", editMutation(overview, "", "介绍")));
-    await typeInto(storage, entry, "作者的");
+    await typeInto(storage, overview, "作者的介绍");
     await expect(libraries.discardProposal(entry, "a")).rejects.toThrow("无法撤销");
+    await typeInto(storage, entry, "作者的");
     expect(await accept(libraryProposal("b", editMutation(entry, "旧文", "新文")))).toMatchObject({
       status: "conflict",
       statusMessage: "资料库内容版本已变化，没有覆盖你的最新编辑，请重新生成。",
@@ -193,8 +194,9 @@ describe("proposals", () => {
     expect((await libraries.applyProposal(entry, "b")).status).toBe("accepted");
   });
 
-  test("a run's new entries stay valid until someone else changes the library", async () => {
-    const { storage, entry, accept } = await setUp();
+  test("what happens to other entries blocks neither a new one nor an undo", async () => {
+    const { storage, libraries, overview, entry, accept } = await setUp();
+    await accept(libraryProposal("edit", editMutation(entry, "旧文", "新文", "雪夜")));
     const create = async (title: string) => {
       const mutation = createMutation(entry, title, { baseProjectRevision: 2 });
       return (await accept(libraryProposal(title, mutation))).statusMessage;
@@ -202,8 +204,16 @@ describe("proposals", () => {
     expect(await create("a b")).toBe("已保存到本地。");
     expect(await create("A b")).toBe("已保存到本地。");
     expect(await create("a  b")).toContain("已有同名条目");
-    await typeInto(storage, entry, "作者的");
-    expect(await create("c")).toContain("资料库目录已发生变化");
+    await typeInto(storage, overview, "作者的");
+    expect(await create("c")).toBe("已保存到本地。");
+
+    const added = await addEntry(storage, entry, "雨夜");
+    await expect(libraries.discardProposal(entry, "edit")).rejects.toThrow("已改用原标题“雨夜”");
+    const renaming = { kind: "rename-entry", title: "晴" } as const;
+    const { projectRevision: expectedProjectRevision } = await libraries.loadDocument(added);
+    await libraries.manage(added, { ...renaming, expectedProjectRevision });
+    await libraries.discardProposal(entry, "edit");
+    expect(await libraries.loadDocument(entry)).toMatchObject({ title: "雨夜", content: "旧文" });
   });
 
   test("an edit conflicts with a taken title and with a deleted entry", async () => {

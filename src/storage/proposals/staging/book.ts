@@ -1,13 +1,9 @@
-import type { BookProjectManifest } from "@/domain/books/manifest";
-import {
-  type BookDocumentWrite,
-  bookTargetExists,
-  isBookTarget,
-} from "@/domain/proposals/book-batch";
+import type { WritingAgentTarget } from "@/domain/agent/targets";
+import { type BookDocumentWrite, isBookTarget } from "@/domain/proposals/book-batch";
+import type { BookCandidate } from "@/domain/proposals/candidate";
 import { type BookIntent, planBookProposal } from "@/domain/proposals/planning/book/plan";
 import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { consecutiveWrites } from "./overlay";
 import type { PlannedChange } from "./record";
 import { assertPreparedWrites } from "./request-checks";
 import { readCandidate, type Staging } from "./staging";
@@ -15,23 +11,17 @@ import { readCandidate, type Staging } from "./staging";
 /** Plans a request on a short story or script as the run's earlier proposals would leave it. */
 export async function planBookChange(
   staging: Staging,
-  loadManifest: () => Promise<BookProjectManifest>,
+  { structure: manifest, proposals }: BookCandidate,
 ): Promise<PlannedChange> {
-  const { request, overlay } = staging;
-  const { intent, projectId, workspaceType, validationWarnings } = request;
+  const { intent, projectId, workspaceType, validationWarnings } = staging.request;
   await assertPreparedWrites(staging);
   if (intent.tool === "propose_continuity_commit") {
-    throw new Error(
-      overlay.head ? "短篇和剧本不开放连续性提交工具。" : "短篇和剧本不开放该写入工具。",
-    );
+    throw new Error("短篇和剧本不开放连续性提交工具。");
   }
-  if (overlay.head) assertNoUnappliedObjectIsDeleted(intent, overlay.head);
-
-  const chained = overlay.isApplied ? undefined : overlay.head?.bookOperationBatch?.resultManifest;
-  const manifest = chained ?? (await loadManifest());
   if (manifest.id !== projectId || manifest.bookType !== workspaceType) {
     throw new Error("提案作品身份不匹配。");
   }
+  if (intent.tool === "delete") assertNotProposed(intent.target, proposals);
   const writes = await prepareBookDocumentWrites(intent, staging);
   const batch = planBookProposal(manifest, intent, writes, { ...staging, validationWarnings });
   return {
@@ -46,14 +36,14 @@ export async function planBookChange(
   };
 }
 
-function assertNoUnappliedObjectIsDeleted(
-  intent: BookIntent,
-  { status, bookOperationBatch: batch }: AgentProposal,
+function assertNotProposed(
+  { kind, id }: WritingAgentTarget,
+  proposals: readonly AgentProposal[],
 ): void {
-  if (intent.tool !== "delete" || status === "applied" || !batch) return;
-  const { target } = intent;
-  if (!isBookTarget(target) || bookTargetExists(batch.baseManifest, target)) return;
-  if (bookTargetExists(batch.resultManifest, target)) {
+  const creates = proposals
+    .flatMap(({ operations }) => operations)
+    .filter((operation) => operation.kind === "create");
+  if (creates.some(({ target }) => target.kind === kind && target.id === id)) {
     throw new Error("本轮待创建对象尚未落盘，请先完成或撤销创建提案。");
   }
 }
@@ -63,7 +53,7 @@ async function prepareBookDocumentWrites(
   intent: BookIntent,
   staging: Staging,
 ): Promise<readonly BookDocumentWrite[]> {
-  const prepared = consecutiveWrites(staging.request.preparedDocumentWrites, staging.overlay);
+  const prepared = staging.request.preparedDocumentWrites;
   if (intent.tool === "delete" && prepared.length === 0) {
     const { target } = intent;
     if (isBookTarget(target) && ["character_overview", "plot_stage"].includes(target.kind)) {

@@ -12,6 +12,7 @@ import {
 import { equalBusinessValue } from "@/domain/proposals/planning/merge/equality";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
 import {
+  agentRunOn,
   deleting,
   longCreate,
   longMetaEdit,
@@ -19,7 +20,6 @@ import {
   writeAfterRead,
 } from "../../../../tests/support/storage/staging";
 import { smallNovel } from "../../../../tests/support/works/small-novel";
-import { replayLongCandidate } from "./long";
 
 type Run = Awaited<ReturnType<typeof novelRun>>;
 const BODY = chapterTarget("chapter_6", "body");
@@ -141,7 +141,7 @@ test.each<LongTarget>([
   const run = await novelRun();
   const before = await run.index();
   const proposal = await run.stage(deleting(target));
-  const planned = run.stager.candidateLongIndex("longbook_small", proposal.id);
+  const planned = await run.candidateIndex();
 
   await run.approve(proposal);
   const after = await run.index();
@@ -207,22 +207,10 @@ describe("a chain of create, write and rename in one run", () => {
     await run.undo(other);
 
     const last = await run.stage(longMetaEdit(body, { title: "终名" }));
-    const candidate = run.stager.candidateLongIndex("longbook_small", last.id);
-    expect(candidate?.plot.chapterCards.map(({ title }) => title)).not.toContain("撤销的");
+    const { plot } = await run.candidateIndex();
+    expect(plot.chapterCards.map(({ title }) => title)).not.toContain("撤销的");
     for (const proposal of [create, last]) await run.approve(proposal);
     expect(chapterOf(await run.index()).title).toBe("终名");
-  });
-
-  test("is rebuilt from the stored batch once its index is no longer in memory", async () => {
-    const run = await novelRun();
-    const { create, rename } = await stageChain(run);
-    const replayed = ({ longOperationBatch }: typeof create) =>
-      longOperationBatch && replayLongCandidate(longOperationBatch, smallNovel());
-    expect(replayed(create)).toEqual(run.stager.candidateLongIndex("longbook_small", create.id));
-    expect(replayed(rename)).toBeUndefined();
-
-    for (const n of [1, 2, 3, 4, 5, 6]) await run.stage(longMetaEdit(body, { title: `名${n}` }));
-    expect(run.stager.candidateLongIndex("longbook_small", create.id)).toBeUndefined();
   });
 });
 
@@ -231,8 +219,8 @@ describe("a second edit of one text", () => {
     const run = await novelRun();
     const stored = await run.text(BODY);
     const first = await run.rewrite(BODY, "一");
-    const second = await run.rewrite(BODY, "二", stored);
-    expect(second.documentWrites[0]?.beforeContent).toBe("一");
+    await expect(run.rewrite(BODY, "二", stored)).rejects.toThrow("提案 base revision 已过期");
+    const second = await run.rewrite(BODY, "二", "一");
     expect(second.createdAt > first.createdAt).toBe(true);
 
     await run.reject(first);
@@ -261,6 +249,32 @@ describe("a second edit of one text", () => {
     await run.approve(await run.rewrite(BODY, "一，作者续写。二"));
     expect(await run.text(BODY)).toBe("一，作者续写。二");
   });
+});
+
+test("a file of foreshadowing changes that an older novel never had is empty, and can be written", async () => {
+  const run = await novelRun();
+  const { backend } = run.storage.files;
+  const selectionOf = async (chapterId: string) => {
+    const chapter = (await run.index()).chapters.find(({ chapterCardId: id }) => id === chapterId);
+    const { id: documentId = "", path: documentPath = "" } = chapter?.foreshadowingChanges ?? {};
+    await backend.delete(pathOf(documentPath));
+    const novel = { projectId: "longbook_small", workspaceType: "long" } as const;
+    return { ...novel, documentId, documentPath, title: "伏笔变化" };
+  };
+  await selectionOf("chapter_6");
+  const byAgent = chapterTarget("chapter_6", "foreshadowing_changes");
+  expect(await run.text(byAgent)).toBe("");
+  const proposal = await run.rewrite(byAgent, "玉佩再现。");
+  await run.approve(proposal);
+  expect(await run.text(byAgent)).toBe("玉佩再现。");
+  await run.undo(proposal);
+  expect(await run.text(byAgent)).toBe("");
+
+  const byAuthor = await selectionOf("chapter_7");
+  const { documents } = run.storage;
+  expect(await documents.read(byAuthor)).toMatchObject({ content: "" });
+  await documents.save(byAuthor, "玉佩易主。");
+  expect(await documents.read(byAuthor)).toMatchObject({ content: "玉佩易主。" });
 });
 
 test("staging a tool call again returns the first proposal", async () => {
@@ -337,6 +351,20 @@ describe("a continuity commit", () => {
     expect(equalBusinessValue(await run.index(), uncommitted)).toBe(true);
     const recordPath = pathOf(ledger.commits[2]?.recordFile.path ?? "");
     expect(await run.storage.files.backend.exists(recordPath)).toBe(false);
+  });
+
+  test("lets a chapter be added before the chapters that it has recorded", async () => {
+    const run = await runWithWrittenChapters();
+    const other = await agentRunOn(run.storage, "long", "longbook_small", "run_2");
+    const meta = { volume_id: "volume_1", title: "番外" };
+    const chapter = await other.stage(longCreate("chapter_card", "chapter_new", meta));
+    const handoff = chapterTarget("chapter_6", "handoff");
+    await run.approve(await run.rewrite(handoff, "下一章从渡口开始。"));
+    await run.approve(await run.stage(commit()));
+    await run.approve(chapter);
+    const { ledger } = await run.index();
+    expect(ledger).toMatchObject({ committedThroughChapterId: "chapter_5" });
+    expect(ledger.commits).toHaveLength(3);
   });
 
   test("with given outputs creates the continuity files that its chapter lacks", async () => {

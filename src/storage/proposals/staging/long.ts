@@ -1,49 +1,39 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { QuillmereError } from "@/domain/core/app-error";
-import { SchemaValidationError } from "@/domain/core/schema";
 import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
 import { HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE } from "@/domain/novels/documents";
 import { isLongRecordTarget, longRecord } from "@/domain/novels/index-records/records";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
-import {
-  type DurableLongOperationBatch,
-  durableLongOperationBatch,
-} from "@/domain/proposals/batches/durable-batch";
+import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/operation-batch";
 import type {
   LongWorkspaceDocumentWrite,
   LongWorkspaceOperation,
 } from "@/domain/proposals/batches/operations";
+import type { LongCandidate } from "@/domain/proposals/candidate";
 import type { AgentProposalOperation } from "@/domain/proposals/changes";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
 import { planAgentLongOperation, withWarnings } from "@/domain/proposals/planning/long/plan";
 import { longOrderContext } from "@/domain/proposals/planning/merge/order-context";
-import {
-  applyProposalSnapshotChanges,
-  ProposalTargetChangedError,
-} from "@/domain/proposals/planning/merge/snapshot-changes";
 import { planAgentLongContinuity } from "./continuity";
-import { consecutiveWrites, type StagingOverlay } from "./overlay";
 import type { PlannedChange } from "./record";
 import { assertPreparedWrites } from "./request-checks";
 import type { Staging } from "./staging";
 
-/** Plans a request on a novel's index as the run's earlier proposals would leave it. */
+/** Plans a request on a novel as the run's earlier proposals would leave it. */
 export async function planLongBatch(
   staging: Staging,
-  baseIndex: LongWorkspaceIndex,
+  { structure: baseIndex, proposals }: LongCandidate,
   loadLedgerProjections: () => Promise<LongLedgerProjections>,
 ): Promise<LongWorkspaceOperationBatch> {
-  const { request, overlay } = staging;
+  const { request } = staging;
   const { intent, projectId, validationWarnings } = request;
-  await assertPreparedWrites(staging, overlay.head && baseIndex);
-  if (overlay.head?.status === "pending" && overlay.head.kind === "continuity-commit") {
+  await assertPreparedWrites(staging);
+  if (proposals.some(({ status, kind }) => status === "pending" && kind === "continuity-commit")) {
     throw new Error("连续性归档已形成提案，请先完成审批后再开始下一批修改。");
   }
   if (baseIndex.bookId !== projectId) throw new Error("提案作品身份不匹配。");
-  const writes = consecutiveWrites(request.preparedDocumentWrites, overlay).filter(
+  const writes = request.preparedDocumentWrites.filter(
     (write): write is LongWorkspaceDocumentWrite => write.target.workspaceType === "long",
   );
   if (writes.some(({ target }) => resolveLongTargetFileReference(baseIndex, target)?.readOnly)) {
@@ -63,34 +53,12 @@ export async function planLongBatch(
   return withWarnings(batch, validationWarnings);
 }
 
-/** The index that a stored proposal would leave; undefined when it no longer fits. */
-export function replayLongCandidate(
-  { baseIndexFragment, resultIndexFragment, resultIndexRevision }: DurableLongOperationBatch,
-  index: LongWorkspaceIndex,
-): LongWorkspaceIndex | undefined {
-  try {
-    return parseLongWorkspaceIndex(
-      applyProposalSnapshotChanges(
-        baseIndexFragment,
-        resultIndexFragment,
-        index,
-        resultIndexRevision,
-      ),
-    );
-  } catch (failure) {
-    if (failure instanceof ProposalTargetChangedError || failure instanceof SchemaValidationError) {
-      return undefined;
-    }
-    throw failure;
-  }
-}
-
 /** What a proposal keeps of a batch: fragments in place of the two whole indexes. */
 export function plannedLongChange(
   batch: LongWorkspaceOperationBatch,
-  { pendingCount }: StagingOverlay,
+  { proposals }: LongCandidate,
 ): PlannedChange {
-  const neighbours = longOrderContext(batch.baseIndex, batch.resultIndex, pendingCount);
+  const neighbours = longOrderContext(batch.baseIndex, batch.resultIndex, proposals.length);
   return {
     structureRevision: {
       targetLane: "long:index",

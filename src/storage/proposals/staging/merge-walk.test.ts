@@ -106,7 +106,7 @@ async function stage(
   const proposal = await intent()
     .then((chosen) => run.stage(chosen))
     .catch(() => undefined);
-  return proposal && { proposal, ...work.plannedLists(proposal, run) };
+  return proposal && { proposal, ...(await work.plannedLists(proposal, run)) };
 }
 
 /** Whether it was applied. Otherwise it must be a conflict that changed nothing. */

@@ -61,6 +61,12 @@ function primaryLane(operation: AgentProposalOperation): string {
   );
 }
 
+/** The same proposal, but the author decides on it under automatic approval too. */
+export function waitingForAuthor(proposal: AgentProposal): AgentProposal {
+  const impactPreview = { ...proposal.impactPreview, requiresManualApproval: true };
+  return { ...proposal, impactPreview };
+}
+
 /** Later than every proposal of the work, even when the clock is behind: chains sort by it. */
 export function nextProposalTimestamp(
   now: string,

@@ -12,6 +12,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder } from "@/domain/core/lists/in-order";
 import { parse } from "@/domain/core/schema";
 import { codePointCount } from "@/domain/core/text/code-points";
+import { isLongForeshadowingChangesFileId } from "@/domain/novels/files/long-files";
 import { longCharacterMetadataLines } from "@/domain/novels/index-records/public-meta";
 import { longRecordContent } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
@@ -139,7 +140,7 @@ export class AgentWorkspaceReader {
     const { reference, title } = locateBookTarget(manifest, target);
     return {
       title,
-      ...(await this.readReference(projectId, target, reference.path)),
+      ...(await this.readReference(projectId, target, reference)),
       structureRevision: { kind: "structure", value: manifest.revision },
       readOnly: false,
     };
@@ -193,7 +194,7 @@ export class AgentWorkspaceReader {
       case "file":
         return {
           title: location.title,
-          ...(await this.readReference(projectId, target, location.reference.path)),
+          ...(await this.readReference(projectId, target, location.reference)),
           ...(target.kind === "character" && {
             metadataLines: longCharacterMetadataLines(index, target.id),
           }),
@@ -206,10 +207,12 @@ export class AgentWorkspaceReader {
   private async readReference(
     projectId: string,
     { workspaceType }: WritingAgentTarget,
-    projectRelativePath: string,
+    { id, path: projectRelativePath }: { readonly id: string; readonly path: string },
   ) {
     const path = projectFilePath(workspaceType, projectId, projectRelativePath);
-    const content = await this.readFile(path, "作品目标正文不存在。");
+    const isMissing =
+      isLongForeshadowingChangesFileId(id) && !(await this.options.backend.exists(path));
+    const content = isMissing ? "" : await this.readFile(path, "作品目标正文不存在。");
     return { content, source: "markdown", projectRelativePath } as const;
   }
 

@@ -23,7 +23,7 @@ export function bookEditIntent(given: BookEditArguments, scope: BookScope): Tool
   for (const { original_text } of replacements ?? []) {
     trimmedOrRefuse(original_text, "original_text");
   }
-  const change = textChange(args) ?? metadataChange(args, target, scope);
+  const change = textChange(args) ?? metadataChange(args);
   const ofSectionText = target.kind === "draft_section" && !meta;
   const suffix = ofSectionText ? ` · ${target.document === "body" ? "正文" : "人物状态"}` : "";
   return {
@@ -40,7 +40,7 @@ export function bookDeleteIntent(
   scope: BookScope,
 ): ToolIntentOf<"delete"> {
   const { kind } = args;
-  const { characterFormat, provisionalIds } = scope.state;
+  const { characterFormat } = scope.state;
   const target = resolveBookTarget(args, "structure", scope);
   if (kind === "character_overview" && characterFormat === "list") {
     refuse("当前人物为条目样式，请用 kind=character 和人物条目 id 删除具体人物。");
@@ -49,10 +49,6 @@ export function bookDeleteIntent(
     refuse("当前人物为文本样式，请用 kind=character_overview、id=character_design 清空人物总稿。");
   }
   const section = sectionNoun(scope);
-  if (kind !== "character_overview" && provisionalIds.has(target.id)) {
-    const noun = { character: "人物条目", plot_stage: "剧情阶段", draft_section: section }[kind];
-    refuse(`待创建${noun}尚未落盘，请先完成或撤销创建提案。`);
-  }
   const title = titleOf(target, scope);
   const summaries = {
     character_overview: "清空人物总稿内容，保留人物文本结构",
@@ -63,19 +59,9 @@ export function bookDeleteIntent(
   return { tool: "delete", target, summary: args.summary?.trim() || summaries[kind] };
 }
 
-function metadataChange(
-  { meta: { title, description, move } = {} }: BookEditArguments,
-  { kind, id }: WritingAgentTarget,
-  scope: BookScope,
-): AgentEditChange {
-  if (scope.state.provisionalIds.has(id)) {
-    if (kind === "plot_stage") {
-      refuse("待创建剧情结构不能在同一轮改名，请在 create 时直接使用目标信息。");
-    }
-    if (kind === "draft_section") {
-      refuse(`待创建${sectionNoun(scope)}不能在同一轮改名，请创建时直接使用目标标题。`);
-    }
-  }
+function metadataChange({
+  meta: { title, description, move } = {},
+}: BookEditArguments): AgentEditChange {
   return {
     mode: "metadata",
     ...(title && { title: trimmedOrRefuse(title, "meta.title") }),

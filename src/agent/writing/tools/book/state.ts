@@ -21,8 +21,6 @@ export interface BookToolState {
   draftSections: readonly BookToolEntry[];
   /** Without it, no target is checked against the lists. */
   readonly directoryComplete: boolean;
-  /** What this run has proposed to create. */
-  readonly provisionalIds: Set<string>;
 }
 
 const LIST_OF_KIND = {
@@ -46,7 +44,6 @@ export function createBookToolState({
     plotStages: book?.plotStages ?? [],
     draftSections: book?.draftSections ?? [],
     directoryComplete: book !== undefined,
-    provisionalIds: new Set(),
   };
 }
 
@@ -64,7 +61,6 @@ export function findBookEntry(
 
 export function applyCreatedState(state: BookToolState, intent: AgentCreateIntent): void {
   const { provisionalId: id, title } = intent;
-  state.provisionalIds.add(id);
   if (intent.entity === "character") {
     state.characters = [...state.characters, { id, title, description: "" }];
   } else if (intent.entity === "plot_stage") {

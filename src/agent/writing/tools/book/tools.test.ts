@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
-import { AUTO_APPROVE_PROPOSAL_SUBMITTED } from "@/agent/writing/prompts/approval";
+import {
+  AUTO_APPROVE_PROPOSAL_SUBMITTED,
+  PROPOSAL_WAITS_FOR_AUTHOR,
+} from "@/agent/writing/prompts/approval";
 import type { BookDirectorySnapshot } from "@/domain/agent/directory-snapshot";
 import {
   bookDirectory,
@@ -7,6 +10,7 @@ import {
   runtimeContext,
 } from "../../../../../tests/support/agent/runtime-contexts";
 import { plainResult, writingTools } from "../../../../../tests/support/agent/writing-tools";
+import { sectionEditProposal } from "../../../../../tests/support/works/proposals";
 import { createBookToolState } from "./state";
 
 const WORKSPACE = { kind: "workspace", id: " workspace " };
@@ -126,16 +130,14 @@ test("the directory follows the run's proposals, for every agent that shares the
   ]);
 });
 
-test("what a run has created can be written, but not renamed or deleted by it", async () => {
+test("what a run has created can be written and renamed by it", async () => {
   const { call } = writingTools("script");
   const id = createdId(await call("create", { kind: "draft_section", meta: { title: "第三集" } }));
   expect(await call("edit", { id, document: "body", content: "文" })).toMatch(
     /^更新《第三集 · 正文》/,
   );
-  expect(await call("edit", { id, meta: { title: "尾声" } })).toContain(
-    "待创建剧集不能在同一轮改名",
-  );
-  expect(await call("delete", { ...SECTION, id })).toContain("待创建剧集尚未落盘");
+  expect(await call("edit", { id, meta: { title: "尾声" } })).toMatch(/^更新《第三集》的属性/);
+  expect(await call("read", WORKSPACE)).toContain(`尾声 (${id})`);
 });
 
 test("a change that the executor refuses leaves the directory as it was", async () => {
@@ -188,3 +190,13 @@ test.each([
     expect(intents).toMatchObject([{ summary: summary ?? "新建剧集《第一集》" }]);
   },
 );
+
+test("under automatic approval, the model is told which change waits for the author", async () => {
+  const runSettings = { approvalMode: "auto", thinkingLevel: "off", temperature: 1 } as const;
+  const proposal = sectionEditProposal();
+  const impactPreview = { ...proposal.impactPreview, requiresManualApproval: true };
+  const executor = { consumeProposal: () => ({ ...proposal, impactPreview }) };
+  const { call } = writingTools("short", { runSettings, executor });
+  const [outcome] = (await call("delete", SECTION)).split("\n");
+  expect(outcome).toMatch(new RegExp(`^删除章节《雨夜》.*；${PROPOSAL_WAITS_FOR_AUTHOR}$`));
+});

@@ -1,6 +1,9 @@
 import type { AgentTool } from "@/agent/loop/tool";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
-import { AUTO_APPROVE_PROPOSAL_SUBMITTED } from "@/agent/writing/prompts/approval";
+import {
+  AUTO_APPROVE_PROPOSAL_SUBMITTED,
+  PROPOSAL_WAITS_FOR_AUTHOR,
+} from "@/agent/writing/prompts/approval";
 import {
   executableTool,
   executeIntent,
@@ -65,11 +68,14 @@ export function createKilnBookWritingAgentTools(
   const scope = { runId: run.runId, workspaceType, state };
   const execute = (intent: WritingAgentToolIntent, call: ToolCall) =>
     executeIntent(intent, call, executor, host);
-  // A destructive change waits for the author in either mode.
-  const submitted = (summary: string, { proposal }: IntentOutcome) =>
-    run.runSettings.approvalMode === "auto" && !proposal?.impactPreview.requiresManualApproval
-      ? withAutoApprovalWording(summary)
-      : summary;
+  const submitted = (summary: string, { proposal }: IntentOutcome) => {
+    if (run.runSettings.approvalMode !== "auto") return summary;
+    const waits = proposal?.impactPreview.requiresManualApproval;
+    return withOutcome(
+      summary,
+      waits ? PROPOSAL_WAITS_FOR_AUTHOR : AUTO_APPROVE_PROPOSAL_SUBMITTED,
+    );
+  };
 
   async function read(args: BookReadArguments, call: ToolCall) {
     const { kind, include_all_sections: includeAllSections = false } = args;
@@ -157,8 +163,8 @@ function changeResult(
   return { content: appendWritingContentCounts(stagedText, written), details };
 }
 
-function withAutoApprovalWording(summary: string): string {
+function withOutcome(summary: string, outcome: string): string {
   return AWAITING_REVIEW.test(summary)
-    ? summary.replace(AWAITING_REVIEW, `，${AUTO_APPROVE_PROPOSAL_SUBMITTED}`)
-    : `${summary.replace(/[。；]$/, "")}；${AUTO_APPROVE_PROPOSAL_SUBMITTED}`;
+    ? summary.replace(AWAITING_REVIEW, `，${outcome}`)
+    : `${summary.replace(/[。；]$/, "")}；${outcome}`;
 }

@@ -43,6 +43,22 @@ const ID_PREFIX_BY_CREATE_KIND: Readonly<Record<LongCreateInput["kind"], string>
   continuity_character: "character",
 };
 
+const LABEL_BY_CREATE_KIND: Readonly<Record<LongCreateInput["kind"], string>> = {
+  worldbuilding_item: "世界观条目",
+  character: "人物",
+  volume: "分卷",
+  arc: "剧情点",
+  story_plot: "剧情正文",
+  chapter_card: "章卡",
+  story_event: "故事事件",
+  event_connection: "事件连接",
+  narrative_placement: "叙事落点",
+  foreshadowing: "伏笔线",
+  foreshadowing_beat: "伏笔触点",
+  continuity_world_reveals: "世界观揭露",
+  continuity_character: "人物连续性文件",
+};
+
 export function longListIntent({ stage, scope_id }: ArgumentsOf<"list">): WritingAgentToolIntent {
   return { tool: "list", stage: LONG_STAGE_ROOTS[stage], scopeId: scope_id };
 }
@@ -57,15 +73,16 @@ export function longCreateIntent(
   toolCallId: string,
 ): WritingAgentToolIntent {
   const input = parse(longCreateInputSchema, args);
-  const title = input.meta.title ?? input.meta.name ?? input.kind;
+  const label = LABEL_BY_CREATE_KIND[input.kind];
+  const title = input.meta.title ?? input.meta.name;
   return {
     tool: "create",
     workspaceType: "long",
     entity: "long_object",
     provisionalId: provisionalId(ID_PREFIX_BY_CREATE_KIND[input.kind], run.runId, toolCallId),
     parentId: null,
-    title,
-    summary: input.summary ?? `新建${title}`,
+    title: title ?? label,
+    summary: input.summary ?? `新建${label}${title ? `《${title}》` : ""}`,
     input,
     activeChapterId: activeChapterId(run) ?? null,
   };
@@ -100,7 +117,8 @@ export function longDeleteIntent(
   run: LongRun,
 ): WritingAgentToolIntent {
   const target = normalizeLongAddress(args, run, "delete");
-  return { tool: "delete", target, summary: args.summary?.trim() || `删除 ${args.id}` };
+  const deleted = args.document || args.chapter_id ? longEditTargetTitle(target, run) : args.id;
+  return { tool: "delete", target, summary: args.summary?.trim() || `删除《${deleted}》` };
 }
 
 export function longCommitIntent(

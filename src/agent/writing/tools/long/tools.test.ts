@@ -15,7 +15,7 @@ test.each<[string, object, object]>([
     { kind: "chapter_card", meta: { title: "归来", volume_id: "volume_1", primary_arc_id: null } },
     {
       provisionalId: expect.stringMatching(/^chapter_rt_/),
-      summary: "新建归来",
+      summary: "新建章卡《归来》",
       input: { meta: { primary_arc_id: null } },
     },
   ],
@@ -42,7 +42,7 @@ test.each<[string, object, object]>([
       change: { replacements: [{ originalText: "甲", replacementText: "乙" }] },
     },
   ],
-  ["delete", { id: "chapter_1" }, { target: { document: "body" }, summary: "删除 chapter_1" }],
+  ["delete", { id: "chapter_1" }, { target: { document: "body" }, summary: "删除《chapter_1》" }],
   ["delete", { id: "character_lin" }, { target: { document: "core_profile" } }],
   ["delete", LIN_IN_CHAPTER, { target: { document: "history", chapterId: "chapter_2" } }],
   [

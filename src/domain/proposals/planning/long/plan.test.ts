@@ -4,7 +4,7 @@ import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import { parse } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
-import { deleting, longCreate } from "../../../../../tests/support/storage/staging";
+import { deleting, longCreate, longMetaEdit } from "../../../../../tests/support/storage/staging";
 import { generatedNovel } from "../../../../../tests/support/works/novel";
 import {
   ledgerProjection,
@@ -84,8 +84,38 @@ describe("a create", () => {
       "已提交账本",
     ],
     [longCreate("story_event", "event_x", { title: "题", arc_ids: ["arc_9"] }), "arcIds"],
+    [
+      longCreate("narrative_placement", "placement_x", {
+        event_id: "event_1",
+        chapter_card_id: "chapter_1",
+        mode: "dream",
+        disclosure: "hint",
+      }),
+      "请改用尚未归档的章节",
+    ],
+    [
+      longCreate("foreshadowing_beat", "beat_x", {
+        foreshadowing_id: "foreshadow_1",
+        type: "reinforce",
+        chapter_card_id: "chapter_1",
+      }),
+      "请改用尚未归档的章节",
+    ],
   ])("is refused: %#", (intent, message) => {
     expect(() => plan(intent)).toThrow(message);
+  });
+
+  test("of a chapter in a volume that the ledger has passed ends the recorded run there", () => {
+    const novel = generatedNovel({ chapters: 8, volumes: 2, recorded: 6 });
+    const [volume] = novel.plot.volumes;
+    const intent = longCreate("chapter_card", "chapter_x", {
+      volume_id: volume?.id ?? "",
+      title: "番外",
+    });
+    const { resultIndex } = plan(intent, novel);
+    const last = novel.plot.chapterCards.filter(({ volumeId }) => volumeId === volume?.id).at(-1);
+    expect(resultIndex.ledger.committedThroughChapterId).toBe(last?.id);
+    expect(resultIndex.ledger.commits).toEqual(novel.ledger.commits);
   });
 
   test("of an item takes its title from the text's heading", () => {
@@ -163,6 +193,11 @@ describe("a create", () => {
     ]);
     expect(() => plan(intent)).toThrow("人物需要有效的人物类型");
   });
+});
+
+test("the corrected type of a recorded beat changes how far its thread has come", () => {
+  const edit = longMetaEdit(objectTarget("beat", "beat_1"), { type: "payoff" });
+  expect(plan(edit).resultIndex.plot.foreshadowing[0]?.status).toBe("resolved");
 });
 
 describe("a metadata change", () => {

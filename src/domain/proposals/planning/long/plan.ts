@@ -1,6 +1,10 @@
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
+import { safeParse } from "@/domain/core/schema";
 import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
-import { UnchangedVolumeChapterOrder } from "@/domain/novels/changes/chapter-order";
+import {
+  UnchangedVolumeChapterOrder,
+  withRecordedThrough,
+} from "@/domain/novels/changes/chapter-order";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import {
   applyLongPublicMeta,
@@ -8,7 +12,7 @@ import {
 } from "@/domain/novels/index-records/public-meta";
 import { isLongRecordTarget, setLongRecordContent } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
 import { droppedCommitsWarning, previewWarnings } from "@/domain/proposals/batches/impact-preview";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
@@ -50,7 +54,7 @@ export function planAgentLongOperation(
     id: createId("batch"),
     projectId,
     baseIndex,
-    resultIndex: parseLongWorkspaceIndex({ ...written, updatedAt: time }),
+    resultIndex: validResult({ ...written, updatedAt: time }),
     operations: [operation],
     documentWrites,
     invalidatedTargets,
@@ -60,6 +64,20 @@ export function planAgentLongOperation(
   if (invalidatedCommitIds.length === 0) return batch;
   return withWarnings(batch, [droppedCommitsWarning(invalidatedCommitIds)]);
 }
+
+/** A new chapter in a volume that the ledger has passed ends the unbroken run of recorded ones. */
+function validResult(index: LongWorkspaceIndex): LongWorkspaceIndex {
+  const result = safeParse(canonicalLongWorkspaceIndexSchema, withRecordedThrough(index));
+  if (result.success) return result.output;
+  const { issues } = result.error;
+  const contradictsLedger = issues.some(
+    ({ path }) => path[0] === "ledger" || path.at(-1) === "commitId",
+  );
+  throw contradictsLedger ? new Error(RECORDED_CHAPTER_MESSAGE) : result.error;
+}
+
+const RECORDED_CHAPTER_MESSAGE =
+  "未修改：这会改变已写入连续性账本的章节。其中的叙事落点和伏笔触点已随归档确定，不能新增、移入或移出；请改用尚未归档的章节，或只修改它们的文字说明。";
 
 /** The batch with further warnings behind its own, each text once. */
 export function withWarnings(

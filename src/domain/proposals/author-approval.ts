@@ -1,0 +1,43 @@
+import { bookDocumentBody } from "@/domain/agent/reads/book";
+import { storedWork, type WorkCandidate, withProposal, withProposals } from "./candidate";
+import type { AgentProposalDocumentWrite } from "./changes";
+import { chapterTarget } from "./planning/long/targets";
+import { documentLane } from "./planning/writes";
+import type { AgentProposal } from "./proposal";
+
+// Under automatic approval, some changes wait for the author all the same. Deletions say so in their
+// own impact; here are the two reasons that no kind of work knows by itself.
+
+/** Whether nothing to read is left of a text: no letter and no digit. */
+export function emptiesText({
+  target,
+  title,
+  beforeContent,
+  finalContent,
+}: Pick<AgentProposalDocumentWrite, "target" | "title" | "beforeContent" | "finalContent">) {
+  const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(bookDocumentBody(target, title, text));
+  return beforeContent !== null && hasWords(beforeContent) && !hasWords(finalContent);
+}
+
+/**
+ * Whether a new proposal can't be accepted before another of the run that waits for the author, or
+ * continues the text of such a one.
+ */
+export function buildsOnWaitingProposal(proposal: AgentProposal, work: WorkCandidate): boolean {
+  const isWaiting = ({ impactPreview }: AgentProposal) => impactPreview.requiresManualApproval;
+  const writtenLanes = new Set(work.proposals.filter(isWaiting).flatMap(editedLanes));
+  if (writtenLanes.size === 0) return false;
+  if (editedLanes(proposal).some((lane) => writtenLanes.has(lane))) return true;
+  const others = work.proposals.filter((earlier) => !isWaiting(earlier));
+  return !withProposal(withProposals(storedWork(work.stored), others), proposal);
+}
+
+/** Of the texts and records that a proposal changes, or vouches for in the ledger. */
+function editedLanes({ operations, documentWrites }: AgentProposal): readonly string[] {
+  const targets = operations.flatMap((operation) =>
+    operation.kind === "continuity-commit"
+      ? operation.chapterIds.map((id) => chapterTarget(id, "body"))
+      : [operation.target],
+  );
+  return [...documentWrites.map(({ target }) => target), ...targets].map(documentLane);
+}
