@@ -126,16 +126,21 @@ test("three questions are answered, and a failed save loses none of the answers"
   const ownAnswer = field(page, "书名？，输入自己的回答");
   await ownAnswer.fill("灯塔看守人");
   await expectAccessible(page);
+  await button(page, "上一题").click();
+  await button(page, "跳过").click();
 
   const freeDisk = await fillDisk(page);
   await button(page, "提交回答").click();
   await page.getByRole("alert", { name: /^错误/ }).waitFor();
   expect(await ownAnswer.inputValue()).toBe("灯塔看守人");
   await freeDisk();
-  await button(page, "提交回答").click();
+  const answered = page.getByRole("group", { name: "写作智能体需要确认" });
+  const { x = 0, y = 0 } = (await button(page, "提交回答").boundingBox()) ?? {};
+  await page.mouse.dblclick(x + 20, y + 10, { delay: 60 }); // its second half meets "stop"
+  await answered.waitFor({ state: "detached" });
   await shown(page, "记下了。");
   const { messages } = JSON.parse(sent(server.requests[1]));
-  expect(messages.at(-1).content).toMatch(/sky.*o1.*who.*o1.*o0.*灯塔看守人/s);
+  expect(messages.at(-1).content).toMatch(/sky.*o1.*who.*跳过.*灯塔看守人/s);
 });
 
 test("a question leaves the end of its reply in view, and is still there after a crash", async () => {
@@ -157,8 +162,11 @@ test("a question leaves the end of its reply in view, and is still there after a
   const restarted = await device.newPage();
   await restarted.goto(inject("app"));
   await shown(restarted, "上次执行已中断");
-  await button(restarted, "跳过").click();
-  await sendPrompt(restarted, "继续");
+  await field(restarted, /输入自己的回答$/).fill("可以");
+  await button(restarted, "提交回答").click();
+  await expectToast(restarted, /运行已中断，智能体没有收到回答。/);
+  expect(await promptField(restarted).inputValue()).toBe("这样写可以吗？ 可以");
+  await button(restarted, "发送消息").dblclick({ delay: 100 });
   await shown(restarted, "好的。");
 });
 
@@ -172,6 +180,9 @@ test("conversations are begun, reopened and deleted, each with its own draft", a
   await button(page, "新建对话").click();
   await page.getByText("从一个创作目标开始").waitFor();
   expect(await promptField(page).inputValue()).toBe("");
+  await promptField(page).fill("只看开头");
+  await button(page, "梳理文稿的结构").click();
+  expect(await promptField(page).inputValue()).toBe("只看开头\n梳理文稿的结构");
   await sendPrompt(page, "乙");
   await shown(page, "乙的回答");
   await waitForRunEnd(page);

@@ -80,6 +80,15 @@ test("an entry is changed by the agent and by the author, and survives a closed 
   await button(page, "补一句").click({ button: "right" });
   await button(page, "编辑").click();
   await field(page, "修改历史问题").fill("只读一遍");
+  await showPage(page, "写作");
+  await button(page, /^切换空间，/).click();
+  await button(page, /^创作空间，/).click();
+  await radio(page, /^雨夜来客，/).click();
+  await openRain(page); // the text outlives the library's pages
+  await showPage(page, "聊天");
+  await button(page, "补一句").click({ button: "right" });
+  await button(page, "编辑").click();
+  expect(await field(page, "修改历史问题").inputValue()).toBe("只读一遍");
   server.reply("读过了。");
   await button(page, "重新发送").click();
   await page.getByRole("dialog").getByRole("button", { name: "重新发送", exact: true }).click();

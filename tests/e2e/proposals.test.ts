@@ -97,7 +97,7 @@ test("a proposal is watched, reviewed, accepted and undone, and survives a resta
   await button(page, "修改结果已生成，展开详情").waitFor();
   await expectAccessible(page);
   await card(page, "待审阅").getByRole("button", { name: "查看变更" }).click();
-  await shown(page, "写入后");
+  await page.getByRole("group", { name: "文件差异，新增 3 行，删除 1 行" }).waitFor();
   await expectAccessible(page);
   written();
   await waitForRunEnd(page);
@@ -147,6 +147,7 @@ test("a conflict leaves the author's text, and confirming again says what was wr
   await waitForRunEnd(page);
   await openMenu(page, "重写开头");
   expect(await button(page, "编辑").isDisabled()).toBe(true);
+  await page.getByText("处理完待审阅的修改和问题后可编辑。").waitFor();
   await page.keyboard.press("Escape");
 
   await showPage(page, "写作");
@@ -261,7 +262,7 @@ test("a novel's new chapter is opened after its run, and deleting it stays in th
   await sendPrompt(page, "删掉这一章");
   await shown(page, "● 1 项待审阅"); // also under automatic approval
   await waitForRunEnd(page);
-  await changeRow(page, "归航 · 正文").and(page.locator("[aria-expanded=false]")).click();
+  await changeRow(page, "删除：归航").click();
   await shown(page, "删除《归航》");
   await button(page, "接受并保存").click();
   await expectToast(page, "成功：提案已应用。");

@@ -109,15 +109,19 @@ test("a team made in the settings runs a plan and draws, and its tokens are coun
   ];
   const names = { to: NAMER, task: "给主角起名", draw_variants: ["冷", "坏", "暖", "古", "洋"] };
   const titles = { to: TITLER, task: "拟一个标题", draw_variants: ["短", "坏", "长"] };
-  const results = serveTeam(server, [plan, [names], [titles]], async ({ task, isEvaluator }) => {
-    const choice = { name: "select_candidate", arguments: { candidate: 3, reason: "更贴切" } };
-    if (isEvaluator) return { toolCalls: [choice], usage };
-    if (task === "查资料") await research.opened;
-    if (/(查资料|坏)$/.test(task)) return { status: 400 };
-    if (task !== "列提纲") return { text: `**${task.at(-1)}**的结果`, usage };
-    const slowly = { chunkSize: 1, chunkDelayMs: 80, holdUntil: outline.opened };
-    return { thinking: `${thinking}想好了`, text: "提纲如下", usage, ...slowly };
-  });
+  const results = serveTeam(
+    server,
+    [plan, [names], [titles], [names]],
+    async ({ task, isEvaluator }) => {
+      const choice = { name: "select_candidate", arguments: { candidate: 3, reason: "更贴切" } };
+      if (isEvaluator) return { toolCalls: [choice], usage };
+      if (task === "查资料") await research.opened;
+      if (/(查资料|坏)$/.test(task)) return { status: 400 };
+      if (task !== "列提纲") return { text: `**${task.at(-1)}**的结果`, usage };
+      const slowly = { chunkSize: 1, chunkDelayMs: 80, holdUntil: outline.opened };
+      return { thinking: `${thinking}想好了`, text: "提纲如下", usage, ...slowly };
+    },
+  );
 
   // A plan. Thinking that is opened stays open while more of it arrives.
   await sendPrompt(page, "分头写");
@@ -183,6 +187,16 @@ test("a team made in the settings runs a plan and draws, and its tokens are coun
   // Nine children with 1,200 tokens each, and six turns of the main agent with 15.
   await page.goto(`${inject("app")}/settings/usage`);
   await page.getByRole("group", { name: /^总 Token，10,890，/ }).waitFor();
+
+  // A choice after a restart can't reach its run: the author is told, and keeps what was chosen.
+  await page.goto(inject("app"));
+  await sendPrompt(page, "再起一个");
+  await shown(page, "起名 · 4 份候选");
+  await page.reload();
+  await field(page, "给主智能体的附言").fill("要暖的");
+  await button(page, "采用候选 1").click();
+  await expectToast(page, /运行已中断，智能体没有收到回答。/);
+  expect(await promptField(page).inputValue()).toBe("采用这份结果：\n**冷**的结果\n要暖的");
 
   await page.goto(`${inject("app")}/settings/agent-teams`);
   await toggle(page, "短篇智能体团队启用状态").click();

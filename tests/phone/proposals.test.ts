@@ -43,7 +43,7 @@ test("a proposal is accepted and undone, and after a restart its prompt is sent 
   await app.press("执行完成，展开工具调用");
   await app.press("已读取文件，展开详情");
   await app.press("查看变更");
-  app.screen.getByText("写入后");
+  app.screen.getByLabelText("文件差异，新增 1 行，删除 0 行");
   written();
   await waitForText(app, "● 1 项待审阅");
   await app.wait(1000);

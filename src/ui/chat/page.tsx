@@ -62,7 +62,7 @@ export function ChatPage({
   const busy = useAppStore((app) => isBlocked(app, "prompt")) || hasQuestion;
   const controlsDisabled = useAppStore((app) => isBlocked(app, "model-choice")) || hasQuestion;
 
-  const { draftKey, draft, setDraft, restoreDraft } = useDraft(target);
+  const { draftKey, draft, setDraft, addToDraft, restoreDraft } = useDraft(target);
   const { model, hasModel, ...modelChoices } = useSelectedModel();
   const { runSettings, changeRunSettings } = useRunSettings(model);
   const webSearch = useSessionWebSearch(searchesWeb, selectWebSearch, onOpenWebSearchSettings);
@@ -90,7 +90,7 @@ export function ChatPage({
         openRequest={conversationOpenRequest}
         followRequest={followRequest}
         onFollow={follow}
-        onSuggestion={setDraft}
+        onSuggestion={addToDraft}
       />
       <View style={{ height: composerHeight }} />
       <ConversationComposer

@@ -86,18 +86,21 @@ function useAgentWorkspaceState(active: boolean, projectId: string | null): void
 
 /** Subscribes by itself, so that a run's events reach only the row of its reply. */
 const MessageRow = memo(function MessageRow(
-  props: Omit<WorkspaceConversationMessageProps, "events" | "proposalState" | "proposalActionIds">,
+  props: Omit<
+    WorkspaceConversationMessageProps,
+    "events" | "isRunning" | "proposalState" | "proposalActionIds"
+  >,
 ) {
   const { role, runId } = props.message;
-  const events = useAppStore((app) =>
-    role === "assistant" && runId === app.activeRunId ? app.liveAgentEvents : undefined,
-  );
+  const isRunning = useAppStore((app) => role === "assistant" && runId === app.activeRunId);
+  const events = useAppStore((app) => (isRunning ? app.liveAgentEvents : undefined));
   const proposalState = useAppStore((app) => app.agentProposalState);
   const proposalActionIds = useAppStore((app) => app.agentProposalActionIds);
   return (
     <WorkspaceConversationMessage
       {...props}
       events={events}
+      isRunning={isRunning}
       proposalState={proposalState}
       proposalActionIds={proposalActionIds}
     />

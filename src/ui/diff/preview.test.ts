@@ -23,17 +23,7 @@ test("a change is shown with two lines around it, and the gap before it", () => 
   expect(preview(text, text)).toEqual([]);
 });
 
-test("of many changes the first and the last are shown", () => {
-  const rows = preview(
-    numberedText(200),
-    numberedText(200, (line) => line % 5 === 0),
-  );
-  expect(rows).toHaveLength(50);
-  expect([rows[0], rows[25]]).toEqual(["(2)", "(190)"]);
-  expect(rows.at(-1)).toBe("new 200");
-});
-
-test("a very long line is cut and says so", () => {
-  const { rows } = agentLineDiff("", "字".repeat(1500));
-  expect(agentDiffPreview(rows)).toMatchObject([{ text: "字".repeat(1000), truncated: true }]);
+test("new text is shown whole, also a chapter in one line", () => {
+  expect(preview([], numberedText(900))).toEqual(numberedText(900));
+  expect(preview([], ["字".repeat(20_000)])).toEqual(["字".repeat(20_000)]);
 });

@@ -6,20 +6,18 @@ export type DiffPreviewRow =
   | (LineDiffRow & { readonly key: string; readonly truncated: boolean });
 
 const CONTEXT_ROWS = 2;
-const MAX_LINE_LENGTH = 1000;
+/** A whole chapter without a line break still fits; a longer line would take a phone too long. */
+const MAX_LINE_LENGTH = 20_000;
 
-/** The changed lines with their context; beyond `limit`, only the first and the last ones. */
-export function agentDiffPreview(rows: readonly LineDiffRow[], limit = 48): DiffPreviewRow[] {
+/** Every changed line with its context; only unchanged lines are left out. */
+export function agentDiffPreview(rows: readonly LineDiffRow[]): DiffPreviewRow[] {
   const near = new Set<number>(); // filled in ascending order
   rows.forEach(({ kind }, at) => {
     if (kind === "context") return;
     const last = Math.min(at + CONTEXT_ROWS, rows.length - 1);
     for (let row = Math.max(at - CONTEXT_ROWS, 0); row <= last; row++) near.add(row);
   });
-  const half = Math.floor(limit / 2);
-  const kept = [...near].filter(
-    (_, place) => near.size <= limit || place < half || place >= near.size - half,
-  );
+  const kept = [...near];
 
   return kept.flatMap((at, place): DiffPreviewRow[] => {
     const row = rows[at];

@@ -30,10 +30,11 @@ export interface AssistantMessageProps extends ProposalHost {
 export function AssistantMessage(props: AssistantMessageProps) {
   const styles = useStyles();
   const { message, events, missingProposalCount = 0, onCopyMessage } = props;
-  const { id, status, content, createdAt, error, remote } = message;
+  const { id, status, content, createdAt, error, remote, proposalIds } = message;
   const approvals = useApprovals(props);
   const response = visibleResponse(message);
   const hasEnded = status !== "streaming";
+  const hasChanges = approvals.length + proposalIds.length > 0;
   return (
     <View style={styles.reply}>
       <AgentProcess message={message} events={events} approvals={approvals} />
@@ -42,6 +43,9 @@ export function AssistantMessage(props: AssistantMessageProps) {
         <Text role="alert" style={styles.failed}>
           {`${missingProposalCount} 个提案详情暂时不可用。`}
         </Text>
+      )}
+      {status === "complete" && response.trim() === "" && !hasChanges && (
+        <Text style={styles.failed}>模型没有返回内容，请重试或换一个模型。</Text>
       )}
       {status === "cancelled" && (
         <Text style={styles.stopped}>
@@ -69,6 +73,7 @@ function useApprovals({
   message: { id, createdAt, remote },
   approvals,
   proposals,
+  isRunning,
   proposalActionIds,
   projectTitleById,
   onApproveProposal,
@@ -79,6 +84,7 @@ function useApprovals({
 }: AssistantMessageProps): readonly ConversationApproval[] {
   "use memo"; // it calls no hook, so the compiler would otherwise pass it over
   const host = {
+    isRunning,
     proposalActionIds,
     projectTitleById,
     onApproveProposal,

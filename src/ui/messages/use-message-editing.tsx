@@ -10,6 +10,7 @@ import type { AgentRunSettings } from "@/domain/agent/run-request";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { currentState, useAppStore } from "@/ui/app-store";
+import { messageDrafts } from "@/ui/chat/use-draft";
 import { ConversationRewriteConfirmation } from "./editing/confirmation";
 import { ConversationUserMessageEditor } from "./editing/editor";
 import { ConversationUserMessageMenu } from "./editing/menu";
@@ -61,9 +62,6 @@ export function useConversationMessageEditing({
   const key = JSON.stringify([target, sessionId]);
   const [menu, setMenu] = useState<MenuState | null>(null);
   const [edit, setEdit] = useState<EditState | null>(null);
-  // An editor closes by itself on many occasions, even for a glance at the writing page. Its text
-  // stays here until it is sent or cancelled, and is back when that message is edited again.
-  const [drafts] = useState(() => new Map<string, string>());
   const { rewrite, inFlight } = useRewrite(active ? key : null);
 
   const busy = useAppStore(rewriteBusy);
@@ -71,7 +69,8 @@ export function useConversationMessageEditing({
   const isOpen = menu !== null || edit !== null;
   // This reads every message, so it is not asked on each store change while nothing is open.
   const awaitsReview = useAppStore((app) => isOpen && !busy && rewriteReviewBlocked(app));
-  const mayEdit = active && hasModel && !busy && !awaitsReview;
+  const editRefusal = refusalOf({ hasModel, busy, awaitsReview });
+  const mayEdit = active && editRefusal === null;
 
   const context = { key, active, messages, busy, rewritePending };
   if (menu && !isMenuCurrent(menu.key, menu.message, context)) setMenu(null);
@@ -83,23 +82,26 @@ export function useConversationMessageEditing({
   );
   const onOpenMessageMenu = useCallback(
     (message: ChatMessage, anchor: View) => {
-      if (active && !inFlight.current) setMenu({ key, message, anchor });
+      if (active) setMenu({ key, message, anchor });
     },
-    [active, key, inFlight],
+    [active, key],
   );
 
   const beginEdit = ({ id: messageId, content }: ChatMessage) => {
     setMenu(null);
     if (!mayEdit || inFlight.current) return;
     const request = { target, sessionId, messageId, originalContent: content, content };
-    setEdit({ key, request, content: drafts.get(draftKey(request)) ?? content, step: "editing" });
+    // An editor closes by itself on many occasions, even for a glance at the writing page. Its text
+    // is kept until it is sent or cancelled.
+    const typed = messageDrafts.get(draftKey(request)) ?? content;
+    setEdit({ key, request, content: typed, step: "editing" });
   };
 
   const submit = async ({ request, content }: EditState) => {
     if (!mayEdit || inFlight.current) return;
     setEdit(atStep(request, "submitting"));
     const isSent = await rewrite({ ...request, content }, settings, onStarted);
-    if (isSent) drafts.delete(draftKey(request));
+    if (isSent) messageDrafts.delete(draftKey(request));
     else setEdit(atStep(request, "editing"));
   };
 
@@ -114,18 +116,18 @@ export function useConversationMessageEditing({
             hasAttachments={Boolean(message.attachments?.length)}
             submitting={edit.step === "submitting"}
             onChange={(content) => {
-              drafts.set(draftKey(edit.request), content);
+              messageDrafts.set(draftKey(edit.request), content);
               setEdit((current) => current && { ...current, content });
             }}
             onCancel={() => {
-              drafts.delete(draftKey(edit.request));
+              messageDrafts.delete(draftKey(edit.request));
               setEdit(null);
             }}
             onSubmit={() => setEdit(atStep(edit.request, "confirming"))}
           />
         ) : undefined,
     }),
-    [onCopyMessage, onOpenMessageMenu, edit, drafts],
+    [onCopyMessage, onOpenMessageMenu, edit],
   );
 
   const confirmation = (
@@ -134,7 +136,7 @@ export function useConversationMessageEditing({
         <ConversationUserMessageMenu
           key={menu.message.id}
           anchor={menu.anchor}
-          editDisabled={!mayEdit}
+          editRefusal={editRefusal}
           onCopy={() => onCopyMessage(menu.message.id)}
           onEdit={() => beginEdit(menu.message)}
           onClose={() => setMenu(null)}
@@ -150,6 +152,12 @@ export function useConversationMessageEditing({
     </>
   );
   return { propsFor, isEditing: edit !== null, confirmation };
+}
+
+function refusalOf(state: Record<"hasModel" | "busy" | "awaitsReview", boolean>): string | null {
+  if (!state.hasModel) return "选择模型后可编辑。";
+  if (state.busy) return "运行或保存结束后可编辑。";
+  return state.awaitsReview ? "处理完待审阅的修改和问题后可编辑。" : null;
 }
 
 /** A message keeps its draft when another document of the work is opened meanwhile. */

@@ -146,6 +146,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
             sendButton={
               <SendButton
                 state={sendButtonState(props, hasMessage)}
+                covered={Boolean(props.questionPanel)}
                 onSend={send}
                 onStop={props.onStop}
               />

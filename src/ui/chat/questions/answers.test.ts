@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import {
   createAgentQuestionCardAnswer,
+  describeAnswer,
   EMPTY_QUESTION_FORM,
   OWN_ANSWER,
+  withItemSkipped,
   withOptionTapped,
 } from "./answers";
 
@@ -36,4 +38,20 @@ test.each([
   expect(answer).toEqual(
     selection ? { ok: true, submission } : { ok: false, missingQuestionIds: ["q"] },
   );
+});
+
+test("a skipped item keeps the answers to the others", () => {
+  const questions = ["who", "name"].map((id) => ({ ...ITEMS.single, id, prompt: `${id}？` }));
+  const [who, name] = questions;
+  if (!who || !name) throw new Error("There are two items.");
+  const typed = { ...withOptionTapped(EMPTY_QUESTION_FORM, name, OWN), texts: { name: "半句" } };
+  const form = withItemSkipped(withOptionTapped(typed, who, "b"), name);
+  const answer = createAgentQuestionCardAnswer({ id: "set", questions }, form);
+  if (!answer.ok) throw new Error("One item was answered.");
+  const { selections } = answer.submission;
+  expect(selections).toMatchObject([{ optionId: "b" }, { text: expect.stringContaining("跳过") }]);
+  expect(describeAnswer({ questions }, answer.submission)).toBe("who？ b");
+  expect(
+    createAgentQuestionCardAnswer({ id: "set", questions }, withItemSkipped(form, who)).ok,
+  ).toBe(false);
 });

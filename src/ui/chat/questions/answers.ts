@@ -8,6 +8,9 @@ import type {
 /** The row for an answer in the author's own words. Its id is never sent. */
 export const OWN_ANSWER = { id: "__custom__", label: "输入自己的回答", description: "" } as const;
 
+/** Tells the agent that the author passed over an item; an answer needs a text for each of them. */
+const SKIPPED = "（用户跳过了这个问题）";
+
 export type AgentQuestionSubmission = Pick<AgentQuestionAnswer, "questionSetId" | "selections">;
 
 /** What the author has entered so far; each record is keyed by the item's id. */
@@ -28,16 +31,39 @@ export const EMPTY_QUESTION_FORM: QuestionFormState = {
   multipleOptionIds: {},
 };
 
+/** The items without an answer count as skipped, unless there is none at all. */
 export function createAgentQuestionCardAnswer(
   { id, questions }: Pick<AgentQuestion, "id" | "questions">,
   form: QuestionFormState,
 ):
   | { readonly ok: true; readonly submission: AgentQuestionSubmission }
   | { readonly ok: false; readonly missingQuestionIds: readonly string[] } {
-  const missing = questions.filter((item) => selectionOf(item, form) === null);
-  if (missing.length > 0) return { ok: false, missingQuestionIds: missing.map((item) => item.id) };
-  const selections = questions.flatMap((item) => selectionOf(item, form) ?? []);
+  if (questions.every((item) => selectionOf(item, form) === null)) {
+    return { ok: false, missingQuestionIds: questions.map((item) => item.id) };
+  }
+  const selections = questions.map(
+    (item) => selectionOf(item, form) ?? { questionId: item.id, optionId: null, text: SKIPPED },
+  );
   return { ok: true, submission: { questionSetId: id, selections } };
+}
+
+/** The answer in words, with the text of an adopted candidate: no later run knows the question. */
+export function describeAnswer(
+  { questions, draw }: Pick<AgentQuestion, "questions" | "draw">,
+  { selections }: AgentQuestionSubmission,
+): string {
+  const answers = selections.flatMap(({ questionId, optionId, optionIds = [], text }) => {
+    const isChosen = (id: string) => id === optionId || optionIds.includes(id);
+    if (draw) {
+      const adopted = draw.candidates.find((candidate) => isChosen(candidate.optionId));
+      return [...(adopted ? [`采用这份结果：\n${adopted.text}`] : []), text ?? []].flat();
+    }
+    const item = questions.find(({ id }) => id === questionId);
+    if (!item || text === SKIPPED) return [];
+    const chosen = item.options.filter(({ id }) => isChosen(id)).map(({ label }) => label);
+    return `${item.prompt} ${[...chosen, text ?? []].flat().join("、")}`;
+  });
+  return answers.join("\n");
 }
 
 /** Null while the item is unanswered. */
@@ -59,6 +85,16 @@ export function selectionOf(
 
 export function wantsOwnAnswer(item: AgentQuestionItem, form: QuestionFormState): boolean {
   return item.options.length === 0 || form.optionIds[item.id] === OWN_ANSWER.id;
+}
+
+/** The form without an answer to this item. */
+export function withItemSkipped(form: QuestionFormState, { id }: AgentQuestionItem) {
+  return {
+    ...form,
+    optionIds: { ...form.optionIds, [id]: "" },
+    texts: { ...form.texts, [id]: "" },
+    multipleOptionIds: { ...form.multipleOptionIds, [id]: [] },
+  };
 }
 
 /** The form after a tap on an option's row. */

@@ -1,6 +1,8 @@
+import { useRef } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useJustChanged } from "@/ui/kit/use-just-changed";
 import { DrawPickerCard } from "@/ui/teams/draws/picker-card";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -11,6 +13,7 @@ import {
   type QuestionFormState,
   selectionOf,
   wantsOwnAnswer,
+  withItemSkipped,
   withOptionTapped,
 } from "./answers";
 import { AgentQuestionInput } from "./input";
@@ -45,6 +48,8 @@ function AgentQuestionForm({
 }: AgentQuestionCardProps) {
   const styles = useStyles();
   const { index } = form;
+  const isNew = useJustChanged(index);
+  const scroll = useRef<ScrollView>(null);
   const count = model.questions.length;
   const item = model.questions[index];
   if (!item) return null;
@@ -54,14 +59,20 @@ function AgentQuestionForm({
   const needsButton = busy || item.multiSelect || wantsOwnAnswer(item, form);
 
   const advance = (entered: QuestionFormState) => {
-    onChangeForm(isLast ? entered : { ...entered, index: index + 1 });
+    if (!isLast) return onChangeForm({ ...entered, index: index + 1 });
+    onChangeForm(entered);
     const answer = createAgentQuestionCardAnswer(model, entered);
-    if (isLast && answer.ok) onAnswer(answer.submission);
+    if (answer.ok) onAnswer(answer.submission);
+    else onCancel(model.id);
   };
   const select = (optionId: string) => {
     const entered = withOptionTapped(form, item, optionId);
     if (item.multiSelect || optionId === OWN_ANSWER.id) onChangeForm(entered);
     else advance(entered);
+  };
+  // The field for an own answer is the last of all, and on a small phone below the visible part.
+  const showOwnAnswer = () => {
+    if (form.optionIds[item.id] === OWN_ANSWER.id) scroll.current?.scrollToEnd({ animated: false });
   };
   const ghost = { compact: true, tone: "ghost", disabled: busy } as const;
 
@@ -75,11 +86,19 @@ function AgentQuestionForm({
           {progress}
         </Text>
       </View>
-      <ScrollView key={item.id} keyboardShouldPersistTaps="handled" style={styles.scroll}>
+      <ScrollView
+        key={item.id}
+        ref={scroll}
+        keyboardShouldPersistTaps="handled"
+        onContentSizeChange={showOwnAnswer}
+        onLayout={showOwnAnswer}
+        style={styles.scroll}
+      >
         <AgentQuestionInput
           question={item}
           form={form}
           disabled={busy || !isPending}
+          isNew={isNew}
           onSelect={select}
           onText={(text) => onChangeForm({ ...form, texts: { ...form.texts, [item.id]: text } })}
         />
@@ -94,7 +113,12 @@ function AgentQuestionForm({
                 onPress={() => onChangeForm({ ...form, index: index - 1 })}
               />
             )}
-            <AppButton {...ghost} label="跳过" onPress={() => onCancel(model.id)} />
+            <AppButton
+              {...ghost}
+              label="跳过"
+              busy={isNew}
+              onPress={() => advance(withItemSkipped(form, item))}
+            />
             {onStop && <AppButton {...ghost} label="停止" onPress={() => onStop(model.id)} />}
           </View>
           {needsButton ? (

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import type { AgentQuestionItem } from "@/domain/agent/questions/questions";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
@@ -11,18 +11,20 @@ interface AgentQuestionInputProps {
   readonly question: AgentQuestionItem;
   readonly form: QuestionFormState;
   readonly disabled: boolean;
+  /** The item has just replaced another, so a press may be meant for that one. */
+  readonly isNew: boolean;
   readonly onSelect: (optionId: string) => void;
   readonly onText: (text: string) => void;
 }
 
 const OWN_ANSWER_MAX_LENGTH = 2000;
-const DOUBLE_TAP_MS = 250;
 
 /** One item of a question set. Give it a new key for each item. */
 export function AgentQuestionInput({
   question,
   form,
   disabled,
+  isNew,
   onSelect,
   onText,
 }: AgentQuestionInputProps) {
@@ -30,13 +32,6 @@ export function AgentQuestionInput({
   const { id, header, prompt, options, multiSelect } = question;
   const [detailsOf, setDetailsOf] = useState<string | null>(null);
   const chosen = [form.optionIds[id], ...(form.multipleOptionIds[id] ?? [])];
-
-  // The second half of a double tap on the last item must not answer this one unread.
-  const [isNew, setIsNew] = useState(form.index > 0);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsNew(false), DOUBLE_TAP_MS);
-    return () => clearTimeout(timer);
-  }, []);
 
   return (
     <View role="group" aria-label={`问题 ${form.index + 1}`} style={styles.item}>

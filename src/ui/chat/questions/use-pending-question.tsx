@@ -8,27 +8,45 @@ import {
   pendingAgentQuestionForRun,
 } from "@/domain/agent/questions/state";
 import { currentState, useAppStore } from "@/ui/app-store";
+import { COMPOSER_MAX_LENGTH } from "@/ui/chat/composer/references/rules";
+import { addToWorkDraft } from "@/ui/chat/use-draft";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { type AgentQuestionSubmission, EMPTY_QUESTION_FORM } from "./answers";
+import { type AgentQuestionSubmission, describeAnswer, EMPTY_QUESTION_FORM } from "./answers";
 import { AgentQuestionCard } from "./card";
+
+const RUN_GONE = "运行已中断，智能体没有收到回答。";
 
 /**
  * The question that the agent waits on, and its card. The card is gone while an answer is being
  * stored; what was entered is kept here, so that it comes back with the card if storing fails.
  */
 export function usePendingQuestion() {
-  const { showError } = useAppToast();
+  const { showError, showWarning } = useAppToast();
   const question = useAppStore(pendingQuestion);
   const inFlight = useAppStore((app) => question !== null && isQuestionBusy(app, question.id));
   const [entered, setEntered] = useState({ questionSetId: "", form: EMPTY_QUESTION_FORM });
 
   const answer = async (submission: AgentQuestionSubmission) => {
+    if (!isRunActive(currentState())) return keepForNextPrompt(submission);
     const outcome = await currentState().submitAgentQuestionAnswer(submission);
     if (outcome.status !== "done") showError(failureMessage(outcome, "回答未能提交。"));
+  };
+  /** After a crash the question is still there, but not the run that asked it. */
+  const keepForNextPrompt = async (submission: AgentQuestionSubmission) => {
+    if (!question) return;
+    const text = describeAnswer(question, submission);
+    if (text.length > COMPOSER_MAX_LENGTH) {
+      // The card stays, as it may hold the only copy.
+      return showWarning(`${RUN_GONE}内容太长，放不进输入框，请先复制，再点“停止”。`);
+    }
+    if (!(await cancel(question.id, "stopped"))) return;
+    if (text !== "") addToWorkDraft(text);
+    showWarning(text === "" ? RUN_GONE : `${RUN_GONE}回答已放进输入框，可以直接发送。`);
   };
   const cancel = async (id: string, reason: "user-cancelled" | "stopped") => {
     const outcome = await currentState().cancelAgentQuestionRequest(id, reason);
     if (outcome.status !== "done") showError(failureMessage(outcome, "问题未能取消。"));
+    return outcome.status === "done";
   };
   const stop = (id: string) => {
     if (isRunActive(currentState())) currentState().stopRun();

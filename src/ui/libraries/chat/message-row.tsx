@@ -41,12 +41,16 @@ export const LibraryMessageRow = memo(function LibraryMessageRow({
       ),
     ),
   );
+  const isRunning = useAppStore((app) => runId === app.activeRunId);
   const decide = async (proposalId: string, decision: LibraryDecision) => {
     const outcome = await currentState()[STORE_ACTIONS[decision]](proposalId);
     if (outcome.status !== "done") showError(failureMessage(outcome, "提案操作未完成。"));
   };
   const approvals = proposals.map((proposal) =>
-    libraryApproval(proposal, { onOpen, onDecide: (decision) => decide(proposal.id, decision) }),
+    libraryApproval(proposal, isRunning, {
+      onOpen,
+      onDecide: (decision) => decide(proposal.id, decision),
+    }),
   );
   return (
     <ConversationMessageItem

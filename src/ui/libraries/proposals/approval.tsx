@@ -9,16 +9,20 @@ export function libraryApprovalId(messageId: string, proposalId: string): string
   return `library:${messageId}:${proposalId}`;
 }
 
-/** A library proposal as one of the changes under its reply. */
+/** A library proposal as one of the changes under its reply, whose run may still be going. */
 export function libraryApproval(
   proposal: LibraryProposal,
+  isRunning: boolean,
   actions: LibraryCardActions,
 ): ConversationApproval {
+  const change = libraryFileChange(proposal);
+  const savesItself =
+    isRunning && proposal.status === "pending" && proposal.approvalMode === "auto-approve";
   return {
     id: libraryApprovalId(proposal.assistantMessageId, proposal.id),
     createdAt: proposal.createdAt,
     title: proposal.mutation.title,
-    change: libraryFileChange(proposal),
+    change: { ...change, needsAction: change.needsAction && !savesItself },
     statusLabel: STATUS_LABELS[proposal.discardedAt ? "discarded" : proposal.status],
     toolCallIds: proposal.toolCallIds,
     render: (options) => (

@@ -34,6 +34,7 @@ export function DelegatedLibraryProposals({
   const { showError } = useAppToast();
   const proposals = useAppStore((app) => app.delegatedLibraryProposals);
   const catalog = useAppStore((app) => app.catalogLibraries);
+  const isRunning = useAppStore((app) => runId === app.activeRunId);
   const load = useAppStore((app) => app.loadDelegatedLibraryProposals);
   useEffect(() => {
     if (references) void load(references);
@@ -50,7 +51,7 @@ export function DelegatedLibraryProposals({
     }
     const proposal = delegatedProposalOf(proposals, { id, runId }, reference.id);
     if (proposal) {
-      return libraryApproval(proposal, {
+      return libraryApproval(proposal, isRunning, {
         onOpen,
         onDecide: (decision) => decide(reference, decision),
       });

@@ -12,14 +12,14 @@ const TONES = {
 
 /** Memoized, since the summary keeps its line counts by the identity of each preview. */
 export const libraryFileChange = memoizeWeakly((proposal: LibraryProposal): FileChange => {
-  const { mutation, status, approvalMode, baseContent, discardedAt } = proposal;
+  const { mutation, status, baseContent, discardedAt } = proposal;
   const tone = discardedAt ? "muted" : TONES[status];
   return {
     fileIds: [
       JSON.stringify(["library", mutation.domain, mutation.libraryId, entryPart(proposal)]),
     ],
     previews: [{ before: baseContent, after: mutation.text }],
-    needsAction: tone === "danger" || (status === "pending" && approvalMode !== "auto-approve"),
+    needsAction: tone === "danger" || status === "pending",
     tone,
   };
 });

@@ -41,6 +41,7 @@ export const REVIEW_LABELS = {
   conflict: "内容已变化",
   error: "保存失败",
   discarded: "已撤销",
+  superseded: "已替换",
 } as const;
 
 /** The `statusLabel` of a change whose library was deleted, so that its outcome is unknown. */

@@ -11,9 +11,13 @@ function labelled(statusLabel?: string): ConversationApproval {
   return { ...common, ...(statusLabel && { statusLabel }) };
 }
 
-function local(status: AgentProposal["status"], changes: Partial<AgentProposal> = {}) {
+function local(
+  status: AgentProposal["status"],
+  changes: Partial<AgentProposal> = {},
+  isRunning = false,
+) {
   const proposal = sectionEditProposal({ status, ...changes });
-  const model = createAgentProposalCardModel(proposal, { projectLabel: "雨夜" });
+  const model = createAgentProposalCardModel(proposal, { projectLabel: "雨夜", isRunning });
   const label = REVIEW_LABELS[model.discarded ? "discarded" : status];
   return { ...labelled(label), change: workspaceFileChange(proposal, model) };
 }
@@ -21,7 +25,8 @@ function local(status: AgentProposal["status"], changes: Partial<AgentProposal> 
 test.each([
   ["全部已保存", "success", [local("applied"), labelled("已保存")]],
   ["2 项待审阅", "info", [local("pending"), local("pending"), local("applied")]],
-  ["正在保存", "info", [local("pending", { approvalMode: "auto" })]],
+  ["正在保存", "info", [local("pending", { approvalMode: "auto" }, true)]],
+  ["1 项待审阅", "info", [local("pending", { approvalMode: "auto" })]],
   ["1 项待审阅", "danger", [local("conflict"), local("accepting")]],
   ["已保存 1 项 · 其余已处理", "muted", [local("applied"), local("rejected")]],
   ["已保存 0 项 · 其余已处理", "muted", [local("applied", { discardedAt: STAGED_AT })]],

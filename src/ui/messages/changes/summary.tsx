@@ -34,7 +34,7 @@ export function ConversationChangeSummary({
     <View style={styles.card}>
       <FileChangeHeading
         summary
-        title={fileCount > 0 ? `修改了 ${fileCount} 个文件` : `${rows.length} 项变更`}
+        title={fileCount === rows.length ? `修改了 ${fileCount} 个文件` : `${rows.length} 项变更`}
         detail={`${status}，${describeLineCounts(counts)}`}
         expanded={expanded}
         onPress={() => setExpanded(!expanded)}

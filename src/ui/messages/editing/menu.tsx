@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { Keyboard, StyleSheet, useWindowDimensions, View } from "react-native";
+import { Keyboard, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { type Frame, frameInWindow } from "@/ui/kit/frame-in-window";
@@ -7,14 +7,15 @@ import { ModalBackdrop } from "@/ui/kit/modals/backdrop";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useCopy } from "@/ui/messages/use-copy";
-import { control, radii, spacing } from "@/ui/theme/design-tokens";
+import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { messageMenuPosition, messageMenuWidth } from "./menu-position";
 
 interface UserMessageMenuProps {
   /** The message's bubble. */
   readonly anchor: View;
-  readonly editDisabled: boolean;
+  /** Why the message can't be edited now. */
+  readonly editRefusal: string | null;
   /** Resolves to true when the message was copied. */
   readonly onCopy: () => Promise<boolean>;
   readonly onEdit: () => void;
@@ -25,7 +26,7 @@ const HEIGHT_BEFORE_LAYOUT = control.minimumTouchTarget + 2 * spacing.xxs + 2;
 
 export function ConversationUserMessageMenu({
   anchor,
-  editDisabled,
+  editRefusal,
   onCopy,
   onEdit,
   onClose,
@@ -53,23 +54,26 @@ export function ConversationUserMessageMenu({
           onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
           style={[styles.menu, { width }, position ?? styles.unplaced]}
         >
-          <AppButton
-            tone="ghost"
-            icon="copy"
-            label="复制"
-            loading={isCopying}
-            style={styles.action}
-            onPress={copy}
-          />
-          <View style={styles.divider} />
-          <AppButton
-            tone="ghost"
-            icon="edit"
-            label="编辑"
-            disabled={editDisabled || isCopying}
-            style={styles.action}
-            onPress={onEdit}
-          />
+          <View style={styles.actions}>
+            <AppButton
+              tone="ghost"
+              icon="copy"
+              label="复制"
+              loading={isCopying}
+              style={styles.action}
+              onPress={copy}
+            />
+            <View style={styles.divider} />
+            <AppButton
+              tone="ghost"
+              icon="edit"
+              label="编辑"
+              disabled={editRefusal !== null || isCopying}
+              style={styles.action}
+              onPress={onEdit}
+            />
+          </View>
+          {editRefusal !== null && <Text style={styles.refusal}>{editRefusal}</Text>}
         </View>
       </View>
     </ModalWindow>
@@ -101,8 +105,6 @@ const useStyles = themedStyles((colors) =>
     root: { flex: 1 },
     menu: {
       position: "absolute",
-      flexDirection: "row",
-      alignItems: "center",
       padding: spacing.xxs,
       borderWidth: 1,
       borderColor: colors.border,
@@ -111,7 +113,15 @@ const useStyles = themedStyles((colors) =>
       boxShadow: "0 4px 16px rgba(0, 0, 0, 0.12)",
     },
     unplaced: { opacity: 0 },
+    actions: { flexDirection: "row", alignItems: "center" },
     action: { flex: 1, paddingHorizontal: 0 },
     divider: { width: StyleSheet.hairlineWidth, height: 20, backgroundColor: colors.border },
+    refusal: {
+      ...typography.caption,
+      fontWeight: "400",
+      paddingHorizontal: spacing.sm,
+      paddingBottom: spacing.xxs,
+      color: colors.muted,
+    },
   }),
 );

@@ -8,6 +8,7 @@ import {
   second,
   textStep,
   thinking,
+  toolEnd,
 } from "../../../../tests/support/agent/process-events";
 import type { ProcessEvent } from "./events";
 import { processingLabel } from "./status-line";
@@ -18,6 +19,7 @@ const COMPACTING = {
   reason: "threshold",
   createdAt: second(0),
 } as const;
+const FAILED_EDIT: ProcessEvent[] = [{ ...toolEnd(1, "a", "edit"), status: "failed" }];
 const END = { ...at(7), type: "run-end", status: "completed", message: "" } as const;
 
 test.each<[string, Partial<ChatMessage>, ProcessEvent[], number]>([
@@ -31,6 +33,8 @@ test.each<[string, Partial<ChatMessage>, ProcessEvent[], number]>([
   ["已处理 8s", { processingSteps: [textStep(7, "response")] }, [retry(2, 6)], 8],
   ["压缩上下文中", { contextCompactions: [COMPACTING] }, [retry(2, 6)], 3],
   ["已处理 7s", { status: "complete" }, [retry(2, 6), END], 99],
+  ["已处理 1s · 修改失败", { status: "complete" }, FAILED_EDIT, 99],
+  ["已处理 1s", { status: "complete", proposalIds: ["p"] }, FAILED_EDIT, 99],
   ["已处理 1s", { status: "cancelled" }, [], 99],
   ["已处理 1s", { createdAt: "昨天" }, [], 99],
 ])("%s (%#)", (label, message, events, now) => {

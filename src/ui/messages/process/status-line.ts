@@ -1,5 +1,6 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { isToolEvent, type ProcessEvent } from "./events";
+import { processTools } from "./tools";
 
 const MODEL_QUEUE_LABEL_DELAY_MS = 10_000;
 
@@ -11,12 +12,26 @@ export function processingLabel(
 ): string {
   const elapsed = processElapsedMs(message, events, now);
   const seconds = Math.max(1, Math.ceil(elapsed / 1000));
-  if (message.status !== "streaming") return `已处理 ${seconds}s`;
+  if (message.status !== "streaming") {
+    return `已处理 ${seconds}s${failedToChange(message, events) ? " · 修改失败" : ""}`;
+  }
   if (message.contextCompactions?.some(({ status }) => status === "running")) return "压缩上下文中";
   const retry = retryLabel(message, events, now);
   if (retry) return retry;
   const isQueued = elapsed >= MODEL_QUEUE_LABEL_DELAY_MS && !hasOutput(message, events);
   return isQueued ? `模型排队中 · 已等待 ${seconds}s` : `已处理 ${seconds}s`;
+}
+
+/** Whether a reply may speak of changes although none was made. */
+function failedToChange(
+  { status, proposalIds, remote }: ChatMessage,
+  events: readonly ProcessEvent[],
+): boolean {
+  return (
+    status === "complete" &&
+    proposalIds.length + (remote?.proposals?.length ?? 0) === 0 &&
+    processTools(events).some((tool) => tool.kind === "write" && tool.status === "failed")
+  );
 }
 
 /** Zero when a time is unreadable, or when a finished reply has no record of its end. */

@@ -68,6 +68,20 @@ test("work is grouped between texts, and only the last group of a streaming repl
   expect(visibleResponse(message)).toBe("");
 });
 
+test("a group says when its last change failed, but not when a later one succeeded", () => {
+  const end = (n: number, id: string, status: "succeeded" | "failed") =>
+    ({ ...toolEnd(n, id, "edit"), status }) as const;
+  const message = reply({
+    status: "complete",
+    processingSteps: [toolStep(1, "a"), toolStep(2, "b")],
+  });
+  const group = (...events: ProcessEvent[]) => outline(conversationTimeline(message, events));
+  expect(group(end(3, "a", "succeeded"), end(4, "b", "failed"))).toEqual([
+    "处理完成，有修改失败: a b",
+  ]);
+  expect(group(end(3, "a", "failed"), end(4, "b", "succeeded"))).toEqual(["处理完成: a b"]);
+});
+
 test("a finished reply leaves out its body and its proposals, and stops its tools", () => {
   const message = reply({ status: "cancelled", processingSteps: STEPS, content: "文" });
   const timeline = conversationTimeline(message, EVENTS, [approval("p", 5, "c")]);

@@ -69,10 +69,16 @@ function foldToolGroups(work: readonly WorkItem[]): WorkGroupItem["items"] {
 }
 
 export function workGroupActivityLabel({ running, items }: WorkGroupItem): string {
-  const last = running ? items.at(-1) : undefined;
+  if (!running) return lastWriteFailed(items) ? "处理完成，有修改失败" : "处理完成";
+  const last = items.at(-1);
   if (last?.type === "thinking") return "思考中";
   const tool = last?.type === "tool" ? last.tool : last?.tools.at(-1);
   return tool ? toolActivityLabel(tool.toolName) : "处理完成";
+}
+
+/** A change that the agent has repeated with success is none that failed. */
+function lastWriteFailed(items: WorkGroupItem["items"]): boolean {
+  return items.findLast((item) => item.type === "tool")?.tool.status === "failed";
 }
 
 export function toolGroupIsRunning(tools: readonly ProcessTool[]): boolean {

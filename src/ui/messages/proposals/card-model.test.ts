@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { writingAgentTargetSchema } from "@/domain/agent/targets";
+import { agentTargetLane, writingAgentTargetSchema } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { type LongObjectKind, longObjects } from "@/domain/novels/index-records/objects";
 import type { AgentProposal } from "@/domain/proposals/proposal";
@@ -13,10 +13,11 @@ import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/works/
 import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { createAgentProposalCardModel } from "./card-model";
 import { cardFooterMessage, cardStatusLabel } from "./card-status";
+import { workspaceFileChange } from "./file-change";
 import { remoteProposalCardModel } from "./remote-model";
 
-const modelOf = (proposal: AgentProposal) =>
-  createAgentProposalCardModel(proposal, { projectLabel: "雨夜" });
+const modelOf = (proposal: AgentProposal, isRunning = false) =>
+  createAgentProposalCardModel(proposal, { projectLabel: "雨夜", isRunning });
 
 const CHAPTER = {
   workspaceType: "long",
@@ -25,12 +26,27 @@ const CHAPTER = {
   document: "card",
 } as const;
 
-test("a book's edit shows its impact and its text", () => {
-  expect(modelOf(sectionEditProposal())).toMatchObject({
+test("a book's edit shows its warnings first, and only texts that change", () => {
+  const { documentWrites, impactPreview } = sectionEditProposal();
+  const [write] = documentWrites;
+  if (!write) throw new Error("The edit writes a text.");
+  const target = { ...write.target, document: "character_state" } as typeof write.target;
+  const blank = { target, targetLane: agentTargetLane(target), title: "第 1 节 · 人物状态" };
+  const proposal = sectionEditProposal({
+    impactPreview: { ...impactPreview, warnings: ["后文会受影响。"] },
+    documentWrites: [
+      write,
+      { ...blank, baseRevision: null, beforeContent: null, finalContent: "" },
+    ],
+  });
+  const model = modelOf(proposal);
+  expect(model).toMatchObject({
     objectLabel: "第 1 节",
-    impactLines: ["让雨停下", "更新 1 项", "更新：第 1 节"],
+    title: "第 1 节",
+    impactLines: ["后文会受影响。", "更新 1 项", "更新：第 1 节"],
     documentPreviews: [{ documentLabel: "第 1 节", before: "雨🌧", after: "雨停了。" }],
   });
+  expect(workspaceFileChange(proposal, model).fileIds).toHaveLength(1);
 });
 
 test("a new chapter lists its empty companions instead of their diffs", async () => {
@@ -54,7 +70,9 @@ test("binding a chapter to a plot point is one sentence, and a rename is not", a
   const bound = await staged({ primary_arc_id: "arc_1" });
   expect(bound.summary).toMatch(/^将章卡「.+」从「夜宴」改绑到「入京」/);
   expect(bound.impactLines).toEqual([bound.summary]);
-  expect((await staged({ title: "归航" })).impactLines).toContain("更新：归航 · 章卡");
+  const renamed = await staged({ title: "归航" });
+  expect(renamed.impactLines).toContain("更新：归航 · 章卡");
+  expect(renamed.title).toBe("改名：归航");
 });
 
 test("an index record is previewed as text, unless the stored proposal has lost it", async () => {
@@ -114,23 +132,24 @@ test("no object of a novel is named by its id, nor is anything that is deleted w
   for (const target of targets) {
     const run = await novelRun(novel);
     const model = modelOf(await run.stage({ ...deleting(target), summary: `删除 ${target.id}` }));
-    const { objectLabel, targetLabel, summary, impactLines, documentPreviews } = model;
+    const { title, objectLabel, targetLabel, summary, impactLines, documentPreviews } = model;
     const previews = documentPreviews.map(({ documentLabel }) => documentLabel);
-    expect([objectLabel, targetLabel, summary, impactLines, previews].join()).not.toMatch(/[a-z]/);
-    labels.push(objectLabel);
+    const texts = [title, objectLabel, targetLabel, summary, impactLines, previews];
+    expect(texts.join()).not.toMatch(/[a-z]/);
+    labels.push(`${objectLabel}｜${title}`);
   }
   expect(labels).toMatchInlineSnapshot(`
     [
-      "卷一",
-      "入京",
-      "事件1",
-      "叙事落点",
-      "玉佩",
-      "玉佩 · 埋设触点",
-      "城门",
-      "北境",
-      "沈青 · 核心档案",
-      "第1章 · 正文",
+      "卷一｜删除：卷一",
+      "入京｜删除：入京",
+      "事件1｜删除：事件1",
+      "叙事落点｜删除：叙事落点",
+      "玉佩｜删除：玉佩",
+      "玉佩 · 埋设触点｜删除：玉佩 · 埋设触点",
+      "城门｜删除：城门",
+      "北境｜删除：北境",
+      "沈青 · 核心档案｜删除：沈青",
+      "第1章 · 正文｜删除：第1章",
     ]
   `);
 });
@@ -138,12 +157,13 @@ test("no object of a novel is named by its id, nor is anything that is deleted w
 const DESTRUCTIVE = { ...sectionEditProposal().impactPreview, destructive: true };
 const ACCEPT = "接受后将应用到目标内容并自动保存到本机。";
 
-test.each<[string, string | undefined, Partial<AgentProposal>, boolean?]>([
-  ["正在保存", ACCEPT, {}, true],
-  ["等待自动保存", ACCEPT, { approvalMode: "auto" }],
-  ["待审阅", ACCEPT, { approvalMode: "auto", impactPreview: DESTRUCTIVE }],
+test.each<[string, string | undefined, Partial<AgentProposal>, ("busy" | "running")?]>([
+  ["正在保存", ACCEPT, {}, "busy"],
+  ["等待自动保存", ACCEPT, { approvalMode: "auto" }, "running"],
+  ["待审阅", ACCEPT, { approvalMode: "auto" }],
+  ["待审阅", ACCEPT, { approvalMode: "auto", impactPreview: DESTRUCTIVE }, "running"],
   ["已自动保存", undefined, { approvalMode: "auto", status: "applied", statusMessage: "好了" }],
-  ["已撤销", undefined, { status: "applied", discardedAt: STAGED_AT }, true],
+  ["已撤销", undefined, { status: "applied", discardedAt: STAGED_AT }, "busy"],
   ["已拒绝", undefined, { status: "rejected" }],
   [
     "已替换",
@@ -151,9 +171,10 @@ test.each<[string, string | undefined, Partial<AgentProposal>, boolean?]>([
     { status: "rejected", statusMessage: "已由同轮后续 generation proposal_2 替换。" },
   ],
   ["应用失败", "磁盘已满", { status: "error", statusMessage: "磁盘已满" }],
-])("a card reads %s", (label, footer, changes, busy = false) => {
-  const model = modelOf(sectionEditProposal(changes));
-  expect([cardStatusLabel(model, busy), cardFooterMessage(model)]).toEqual([label, footer]);
+])("a card reads %s (%#)", (label, footer, changes, now) => {
+  const model = modelOf(sectionEditProposal(changes), now === "running");
+  const texts = [cardStatusLabel(model, now === "busy"), cardFooterMessage(model)];
+  expect(texts).toEqual([label, footer]);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import type {
   AgentProposalStatus,
 } from "@/domain/proposals/proposal";
 import { canDiscardAgentProposal } from "@/domain/proposals/state";
+import { changeTitle } from "./change-title";
 import { chapterProposalObjectLabel, isChapterCompanionInitialization } from "./chapter-labels";
 import { type AgentProposalDocumentPreview, longRecordPreviews } from "./record-previews";
 import { proposalTargetLabel, readableSummary, readableWarning } from "./target-labels";
@@ -18,6 +19,8 @@ export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly statusMessage?: string | undefined;
   /** The heading. */
   readonly objectLabel: string;
+  /** The name of the change in a list of changes. */
+  readonly title: string;
   readonly projectLabel: string;
   readonly targetLabel: string;
   readonly summary: string;
@@ -25,7 +28,7 @@ export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly documentPreviews: readonly AgentProposalDocumentPreview[];
   /** The documents of a new chapter that start blank, or with only their title. */
   readonly initializedDocumentLabels: readonly string[];
-  /** The proposal is saved without review. */
+  /** The proposal is or was saved without review. */
   readonly autoApproval?: boolean;
   readonly canDiscard?: boolean;
   readonly discarded?: boolean;
@@ -45,11 +48,20 @@ const EFFECT_LABELS = {
   invalidate: "失效",
 } as const;
 
+interface CardContext {
+  readonly projectLabel: string;
+  /** The proposal's run is still going. */
+  readonly isRunning: boolean;
+}
+
 export function createAgentProposalCardModel(
   proposal: AgentProposal,
-  labels: { readonly projectLabel: string; readonly targetLabel?: string },
+  { projectLabel, isRunning }: CardContext,
 ): AgentProposalCardModel {
-  return { ...describeProposal(proposal), ...labels };
+  const model = describeProposal(proposal);
+  // Automatic approval ends with its run: what a stop or a crash left behind waits for the author.
+  const autoApproval = model.autoApproval === true && (isRunning || proposal.status !== "pending");
+  return { ...model, projectLabel, autoApproval };
 }
 
 /** Memoized by the record's identity, so that its previews, and their line counts, are made once. */
@@ -69,6 +81,13 @@ const describeProposal = memoizeWeakly(
         before: write.beforeContent ?? "",
         after: write.finalContent,
       }));
+    // A new object brings empty documents along, such as the character state of a section.
+    const documentPreviews = [...writePreviews, ...longRecordPreviews(proposal)].filter(
+      ({ before, after }) => before !== after,
+    );
+    const objectLabel =
+      chapterProposalObjectLabel(proposal) ??
+      (named ? proposalTargetLabel(proposal, named) : UNTITLED_CHANGE);
     const binding = chapterBindingSummary(proposal);
     return {
       proposalId: proposal.id,
@@ -77,13 +96,12 @@ const describeProposal = memoizeWeakly(
       statusMessage: statusMessage?.startsWith(SUPERSEDED_MARK)
         ? SUPERSEDED_MESSAGE
         : (statusMessage ?? undefined),
-      objectLabel:
-        chapterProposalObjectLabel(proposal) ??
-        (named ? proposalTargetLabel(proposal, named) : UNTITLED_CHANGE),
+      objectLabel,
+      title: changeTitle(proposal, documentPreviews) || objectLabel,
       targetLabel: firstTarget ? proposalTargetLabel(proposal, firstTarget) : proposal.targetLane,
       summary: binding ?? readableSummary(proposal, proposal.summary),
       impactLines: binding ? [binding] : impactLines(proposal),
-      documentPreviews: [...writePreviews, ...longRecordPreviews(proposal)],
+      documentPreviews,
       initializedDocumentLabels: [...companions].map((write) =>
         proposalTargetLabel(proposal, write),
       ),
@@ -115,13 +133,14 @@ function impactLines(proposal: AgentProposal): readonly string[] {
     proposal.impactPreview;
   const counted = (effect: string, count: number) => (count > 0 ? [`${effect} ${count} 项`] : []);
   return [
-    readableSummary(proposal, summary),
+    ...warnings.map((warning) => readableWarning(proposal, warning)),
+    // The card's own summary is mostly the same, and stands above.
+    ...(summary === proposal.summary ? [] : [readableSummary(proposal, summary)]),
     ...counted(EFFECT_LABELS.create, createdCount),
     ...counted(EFFECT_LABELS.update, updatedCount),
     ...counted(EFFECT_LABELS.delete, deletedCount),
     ...affectedTargets.map(
       (affected) => `${EFFECT_LABELS[affected.effect]}：${proposalTargetLabel(proposal, affected)}`,
     ),
-    ...warnings.map((warning) => readableWarning(proposal, warning)),
   ];
 }

@@ -1,5 +1,5 @@
 import { type AgentProposalStatus, isActiveProposalStatus } from "@/domain/proposals/proposal";
-import type { ChangeTone } from "@/ui/messages/changes/approval";
+import { type ChangeTone, REVIEW_LABELS } from "@/ui/messages/changes/approval";
 import { type AgentProposalCardModel, SUPERSEDED_MESSAGE } from "./card-model";
 
 interface StatusPresentation {
@@ -38,7 +38,7 @@ export function cardStatusLabel(model: AgentProposalCardModel, busy: boolean): s
   if (statusLabel) return statusLabel;
   if (discarded) return "已撤销";
   if (busy) return "正在保存";
-  if (statusMessage === SUPERSEDED_MESSAGE) return "已替换";
+  if (statusMessage === SUPERSEDED_MESSAGE) return REVIEW_LABELS.superseded;
   if (autoApproval && status === "pending") return "等待自动保存";
   if (autoApproval && status === "applied") return "已自动保存";
   return PRESENTATIONS[status].label;

@@ -7,8 +7,11 @@ export function workspaceFileChange(
   { projectId, documentWrites, status, discardedAt }: AgentProposal,
   { documentPreviews, autoApproval }: AgentProposalCardModel,
 ): FileChange {
+  const changed = new Set(documentPreviews.map(({ documentId }) => documentId));
   return {
-    fileIds: documentWrites.map(({ targetLane }) => JSON.stringify([projectId, targetLane])),
+    fileIds: documentWrites
+      .filter(({ targetLane }) => changed.has(targetLane))
+      .map(({ targetLane }) => JSON.stringify([projectId, targetLane])),
     // Index records alone are no files, so they add no lines.
     previews: documentWrites.length > 0 ? documentPreviews : [],
     needsAction:

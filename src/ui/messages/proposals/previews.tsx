@@ -16,8 +16,8 @@ interface AgentProposalPreviewsProps {
   readonly children: ReactNode;
 }
 
-/** A proposal may write 10,000 documents, and each diff has up to fifty rows. */
-const PREVIEWS_PER_STEP = 20;
+/** A proposal may write 10,000 documents, and each diff begins with up to 200 rows. */
+const PREVIEWS_PER_STEP = 5;
 
 /** The change list of a card: always shown when embedded, otherwise behind a toggle. */
 export function AgentProposalPreviews(props: AgentProposalPreviewsProps) {

@@ -21,6 +21,7 @@ export function remoteProposalCardModel(
         ? `这个提案只能在${device}上审核。`
         : `这是${device}上的处理结果，这里只能查看。`,
     objectLabel: label,
+    title: label,
     projectLabel: UNTITLED_PROJECT,
     targetLabel: label,
     summary,

@@ -40,6 +40,15 @@ export function proposalTargetLabel(
     : title;
 }
 
+/** What the author calls the object itself, whichever of its documents is the target. */
+export function proposalObjectName(
+  proposal: AgentProposal,
+  { target, title }: { readonly target: WritingAgentTarget; readonly title: string },
+): string {
+  if (target.workspaceType !== "long") return title;
+  return objectNames(proposal).get(target.id) ?? KIND_LABELS[target.kind];
+}
+
 /** Such as "北境" or "阿青 · 核心档案"; the name of its kind when the proposal has no title for it. */
 export function longTargetLabel(proposal: AgentProposal, target: LongTarget): string {
   const names = objectNames(proposal);
@@ -58,11 +67,11 @@ export function longTargetLabel(proposal: AgentProposal, target: LongTarget): st
 
 /** Where the model wrote no summary, the tools made one from an id or a kind: this puts in the name. */
 export function readableSummary(proposal: AgentProposal, summary: string): string {
-  const target = proposal.impactPreview.affectedTargets[0]?.target;
-  if (target?.workspaceType !== "long") return summary;
+  const [affected] = proposal.impactPreview.affectedTargets;
+  if (affected?.target.workspaceType !== "long") return summary;
+  const { target } = affected;
   if (/^新建[a-z_]+$/.test(summary)) return `新建${longTargetLabel(proposal, target)}`;
-  const name = objectNames(proposal).get(target.id) ?? KIND_LABELS[target.kind];
-  return summary.replaceAll(target.id, () => name);
+  return summary.replaceAll(target.id, () => proposalObjectName(proposal, affected));
 }
 
 /** A warning names the ledger commits that a delete drops by their ids. */

@@ -119,7 +119,10 @@ function editMetadata(
       : applyLongMetadata(index, target, change);
   }
   try {
-    if (longMeta) return applyLongPublicMeta(index, target, longMeta);
+    if (longMeta) {
+      const edit = applyLongPublicMeta(index, target, longMeta);
+      return { ...edit, changedFields: [...edit.changedFields, "content"] };
+    }
   } catch (failure) {
     // A volume's new text is a change even when the chapter order sent with it is none.
     if (!(failure instanceof UnchangedVolumeChapterOrder)) throw failure;
