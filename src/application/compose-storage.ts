@@ -88,7 +88,7 @@ export function composeStorage(
     books,
     longProjects,
     catalogLibraries,
-    marketplace: marketplaceInstalls({ backend, digests: device.digests }),
+    marketplace: marketplaceInstalls({ ...files, digests: device.digests }),
     createCatalogSummary: (manifest) =>
       createCatalogProjectSummary(manifest, projectRootPath(manifest.bookType, manifest.id)),
     createLongSummary: (manifest, index) =>

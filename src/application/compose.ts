@@ -6,6 +6,7 @@ import { composeCommunity } from "./compose-community";
 import { composeLibraries } from "./compose-libraries";
 import { composeModels } from "./compose-models";
 import { composeOfficial } from "./compose-official";
+import { composeRecords } from "./compose-records";
 import { type AppStorage, composeStorage } from "./compose-storage";
 import { composeSync } from "./compose-sync";
 import { composeWebSearch } from "./compose-web-search";
@@ -65,6 +66,7 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     preferencesJournal,
     models,
     modelUsage,
+    records: composeRecords(storage),
     webSearch,
     shortAnalysis: composeAnalysis(platform, storage, { keys, modelUsage }),
     createDeviceSync: (withSyncWrite) => composeSync(platform, storage, keys, withSyncWrite),

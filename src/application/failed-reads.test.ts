@@ -16,6 +16,7 @@ import { appStorageOn } from "../../tests/support/storage/workspace";
 import { composeApp } from "./compose";
 import type { AppStore } from "./store";
 
+const WORK_TEXTS = /books\/.*\.md/;
 const WORK_CONVERSATION = /books\/.*conversation\.json/;
 
 let device: FaultyDevice;
@@ -36,9 +37,9 @@ describe("text typed at the root, which shows because the only work could not be
     const [first] = editableSelections(app().workspaceTrees); // the one that a fallback selects
     if (first) await app().selectWorkspaceDocument(first);
     await type("正文");
-    await restart(failingReads(WORK_CONVERSATION, 1));
+    await restart(failingReads(WORK_TEXTS));
     expect(app().activeDocument).toBeNull();
-    device.faults = failingReads(/preferences\.json/, 2);
+    device.faults = NO_FAULTS;
     await app().createWorkspace({ workspaceType: "short", title: "第二部" });
     await type("首页");
     await restart();
@@ -48,8 +49,9 @@ describe("text typed at the root, which shows because the only work could not be
   test("is imported under a fresh id when there is an earlier import", async () => {
     await type("第一稿");
     await restart();
-    await restart(failingReads(WORK_CONVERSATION, 1));
+    await restart(failingReads(WORK_TEXTS));
     expect(app()).toMatchObject({ activeDocument: null, document: DEFAULT_DOCUMENT });
+    device.faults = NO_FAULTS;
     await type("第二稿");
     await restart();
     await restart();
@@ -115,7 +117,7 @@ describe("text that was unsaved when the app left", () => {
   });
 
   test("goes back into its own document when another one opens", async () => {
-    await restart(failingReads(/long-books\/.*conversation\.json/, 1));
+    await restart(failingReads(/long-books\/.*\.md/, 1));
     expect(app().activeDocument?.workspaceType).toBe("short");
     expect(await allTexts()).toContain("灯亮了");
   });
@@ -146,7 +148,7 @@ describe("text that was unsaved when the app left", () => {
 test("a deleted work does not stay editable when the reload fails", async () => {
   await create("short", "雨夜");
   const { projectId } = await create("short", "第二部");
-  device.faults = failingReads(/preferences\.json/);
+  device.faults = failingReads(/\.md$/);
   await app().deleteWorkspaceProject(projectId, "short");
   expect(app().phase).toBe("error");
 

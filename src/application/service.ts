@@ -14,6 +14,7 @@ import type { HttpAppAlertGateway } from "@/services/official/alert-gateway";
 import type { DeviceSyncService } from "@/services/sync/service";
 import type { AgentTeamService } from "@/services/teams/service";
 import type { WebSearchSettingsService } from "@/services/web-search/settings-service";
+import type { ReplaceableRecords } from "@/storage/files/replaceable-records";
 import type { FileModelUsageLedger } from "@/storage/models/usage-ledger";
 import type { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
 import type { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
@@ -43,6 +44,8 @@ export interface QuillmereService {
   readonly preferences: Pick<CompositeWorkspaceRepository, "savePreferences">;
   readonly textJournal: UnsavedTextJournal;
   readonly preferencesJournal: UnsavedPreferencesJournal;
+  /** The way on from a record of the app itself that can't be read. */
+  readonly records: ReplaceableRecords;
   readonly models: ModelSettingsService;
   readonly modelUsage: FileModelUsageLedger;
   readonly managedModels: ManagedModelsService;

@@ -38,6 +38,7 @@ export interface AppState
   readonly saveState: SaveState;
   /** The conversation of the open work. */
   readonly conversation: Conversation;
+  readonly isConversationUnreadable: boolean;
   readonly conversationSaveState: SaveState;
   readonly conversationSaveError: AppError | null;
   readonly modelSettings: ModelSettings;

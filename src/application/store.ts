@@ -36,6 +36,7 @@ import {
 import { type BuildFacts, EMPTY_OFFICIAL_STATE } from "./official/state";
 import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
 import { EMPTY_AGENT_CENTRAL_STATE } from "./proposals/state";
+import { createRecordActions, type RecordActions } from "./records/actions";
 import { type AgentActions, createAgentActions } from "./runs/agent-actions";
 import { EMPTY_RUN_STATE } from "./runs/state";
 import { createWorkspacePersistenceCoordinator } from "./saving/workspace-persistence";
@@ -68,6 +69,7 @@ export type AppActions = StartupActions &
   ManagedModelActions &
   AppAlertActions &
   DeviceSyncActions &
+  RecordActions &
   AgentTeamActions &
   AgentTeamSelection &
   AgentActions & {
@@ -145,6 +147,7 @@ export function createAppStore(options: AppStoreOptions): AppStore {
       ...createModelActions({ store, gate, service, conversations, createId, now }),
       ...createModelUsageActions({ store, service }),
       ...createManagedModelActions({ store, gate, service, conversations, now }),
+      ...createRecordActions(service),
       ...createAppAlertActions({ store, service }),
       ...createAgentTeamActions({ store, gate, service, createId }),
       ...createAgentTeamSelection({ store, gate, conversations, now }),
@@ -181,6 +184,7 @@ function initialState(sessionId: string, now: string, build: BuildFacts): AppSta
     document: DEFAULT_DOCUMENT,
     saveState: "saved",
     conversation: createEmptyConversation(now, "", sessionId),
+    isConversationUnreadable: false,
     conversationSaveState: "saved",
     conversationSaveError: null,
     ...EMPTY_WORKSPACE_VIEW_STATE,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
 import { type ModelServer, startModelServer } from "../support/models/server";
 import { startChat, waitForText } from "./support/chat";
-import { emptyPhoneForEachTest, storedTexts } from "./support/phone";
+import { emptyFiles, emptyPhoneForEachTest, startApp, storedTexts } from "./support/phone";
 import { MANUSCRIPT, startWithWork } from "./support/works";
 
 jest.mock("expo/fetch", () => require("./support/native-fetch"));
@@ -64,6 +64,30 @@ test("a prompt is answered after a question, another is stopped, and the chat is
   await app.press("删除对话", "menuitem");
   await app.press("删除对话");
   app.screen.getByText("还没有聊天记录");
+});
+
+test("a damaged chat and a damaged record of usage are kept aside, and begun anew", async () => {
+  const first = await startChat(server);
+  server.reply("雨下了一夜。", "天晴了。");
+  await first.type("智能体消息", "写开头");
+  await first.press("发送消息");
+  await waitForText(first, "雨下了一夜。");
+  await first.wait(3000);
+  emptyFiles(/books.*conversation\.json$/);
+  emptyFiles(/model-usage-v1\.json$/);
+
+  const app = await startApp();
+  app.screen.getByText(/^这里的对话记录无法读取，正文不受影响。/);
+  await app.press("保留原记录，开始新对话");
+  await app.type("智能体消息", "再写");
+  await app.press("发送消息");
+  await waitForText(app, "天晴了。");
+  expect(app.screen.queryByText(/无法读取/)).toBeNull();
+
+  await app.navigate("/settings/usage");
+  app.screen.getByText(/^用量记录文件已损坏/);
+  await app.press("保留原文件，重新开始");
+  expect(app.screen.queryByText(/已损坏/)).toBeNull();
 });
 
 test("a tap on the manuscript begins typing, and a swipe across it goes to the chat", async () => {

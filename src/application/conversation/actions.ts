@@ -19,7 +19,12 @@ import {
 import { toAppError } from "@/domain/core/app-error";
 import { selectAvailableModelId } from "@/domain/models/available-model";
 import type { Clipboard } from "@/platform/platform";
-import { type ChatTarget, isOpenChat, openConversation } from "./open-chat";
+import {
+  type ChatTarget,
+  isOpenChat,
+  openConversation,
+  UNREADABLE_CONVERSATION,
+} from "./open-chat";
 
 export interface ConversationActions {
   startNewConversation(): Promise<Outcome>;
@@ -86,7 +91,9 @@ export function createSessionActions({
   const shown = () => conversations.captureConversation().conversation;
 
   /** Shows a changed conversation while it is saved, and the old one again when that fails. */
-  function change({ next, prepare, save, rollBack }: ConversationChange): Promise<Outcome> {
+  async function change(change: ConversationChange): Promise<Outcome> {
+    const { next, prepare, save, rollBack } = change;
+    if (conversations.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
     return gate.run("conversation-change", async () => {
       const before = conversations.captureConversation();
       if (prepare) await prepare();

@@ -3,6 +3,7 @@ import type { AppState } from "@/application/state";
 import { sameWorkspaceDocument } from "@/application/workspace/document-selection";
 import { type LibrarySelection, sameLibrarySelection } from "@/domain/catalog/library/selection";
 import type { Conversation } from "@/domain/conversation/conversation";
+import type { AppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 
 /** What a chat page is about. */
@@ -14,6 +15,16 @@ export type ChatTarget =
 export function openConversation(state: AppState): Conversation {
   return state.libraryWorkspace?.conversation ?? state.conversation;
 }
+
+/** Until the author has it set aside, the chat on the page takes no messages. */
+export function isOpenConversationUnreadable(state: AppState): boolean {
+  return (state.libraryWorkspace ?? state).isConversationUnreadable;
+}
+
+export const UNREADABLE_CONVERSATION: AppError = {
+  code: "storage",
+  message: "这里的对话记录无法读取。请先在对话页把它换名保留，再开始新对话。",
+};
 
 export function isOpenChat(state: AppState, target: ChatTarget): boolean {
   return target.kind === "library"

@@ -8,6 +8,8 @@ export interface LibraryConversationActions {
   newLibraryConversation(): Promise<Outcome>;
   selectLibraryConversation(sessionId: string): Promise<Outcome>;
   deleteLibraryConversation(sessionId: string): Promise<Outcome>;
+  /** Keeps the library's unreadable conversation under another name, and begins a new one. */
+  setLibraryConversationAside(): Promise<Outcome>;
   selectLibraryWebSearch(enabled: boolean): Promise<Outcome>;
   selectLibraryModel(modelId: string): Promise<Outcome>;
 }
@@ -16,7 +18,7 @@ export interface LibraryConversationActions {
 export function createLibraryConversationActions(
   context: LibraryContext,
 ): LibraryConversationActions {
-  const { store, gate, persistence, createId, now } = context;
+  const { store, gate, persistence, reload, service, createId, now } = context;
   const { conversations, flushDocument } = persistence;
   const sessions = createSessionActions({
     store,
@@ -47,6 +49,14 @@ export function createLibraryConversationActions(
     newLibraryConversation: whileOpen(sessions.startNewConversation),
     selectLibraryConversation: whileOpen(sessions.selectConversation),
     deleteLibraryConversation: whileOpen(sessions.deleteConversation),
+    setLibraryConversationAside: () =>
+      gate.runLibrary("library-change", async () => {
+        await persistence.flush();
+        const library = openLibrarySelection(store.get());
+        if (library === null) return;
+        await service.libraryManagement.setConversationAside(library);
+        await reload.showOrClose(library);
+      }),
     selectLibraryWebSearch: whileOpen(sessions.selectWebSearch),
     selectLibraryModel: whileOpen(createModelSelection({ store, conversations, now })),
   };

@@ -99,6 +99,7 @@ function libraryConversationSlot(
       projectId: libraryWorkspace?.document.selection.libraryId ?? null,
       conversation: libraryWorkspace?.conversation ?? conversation,
     }),
+    isUnreadable: (state) => state.libraryWorkspace?.isConversationUnreadable === true,
     showing: ({ libraryWorkspace }, conversation) => ({
       libraryWorkspace: libraryWorkspace && { ...libraryWorkspace, conversation },
     }),

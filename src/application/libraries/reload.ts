@@ -62,8 +62,17 @@ export function createLibraryReload(
     if (!open || !sameLibrarySelection(openLibrarySelection(state), before.selection)) return;
     const wasEdited = open.document !== before || state.librarySaveState !== "saved";
     const document = wasEdited ? open.document : loaded.document;
+    const { conversation, isConversationUnreadable } = open;
+    // Without the conversation, the proposals of its session can't be told.
+    const proposals = loaded.isConversationUnreadable ? open.proposals : loaded.proposals;
     set({
-      libraryWorkspace: { ...loaded, document, conversation: open.conversation },
+      libraryWorkspace: {
+        ...loaded,
+        document,
+        conversation,
+        isConversationUnreadable,
+        proposals,
+      },
       ...(!wasEdited && { libraryDraft: document.content }),
     });
     await refreshCatalog();

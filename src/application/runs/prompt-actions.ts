@@ -1,5 +1,5 @@
 import { isBlocked } from "@/application/busy-flags";
-import { openConversation } from "@/application/conversation/open-chat";
+import { openConversation, UNREADABLE_CONVERSATION } from "@/application/conversation/open-chat";
 import type { WorkspaceGate } from "@/application/gate";
 import { BUSY, type Outcome } from "@/application/outcome";
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
@@ -78,6 +78,7 @@ export function createPromptActions(
       const prompt = text.trim();
       const attachments = validatePromptAttachments(given);
       if ((prompt === "" && attachments.length === 0) || !mayBegin("prompt")) return BUSY;
+      if (conversations.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
       if (chat.recovery?.isDue()) await chat.recovery.run();
       if (!mayBegin("prompt")) return BUSY;
       const model = chat.readyModel(get());

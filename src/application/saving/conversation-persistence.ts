@@ -20,6 +20,8 @@ export interface ConversationSlot {
   readonly saveStateField: "conversationSaveState" | "libraryConversationSaveState";
   readonly saveErrorField: "conversationSaveError" | "libraryConversationSaveError";
   read(state: AppState): Pick<ConversationSaveItem, "projectId" | "conversation">;
+  /** What is shown stands in for a conversation that can't be read, and must not replace it. */
+  isUnreadable(state: AppState): boolean;
   /** The change of the state that puts another conversation in its place. */
   showing(state: AppState, conversation: Conversation): Partial<AppState>;
   write(item: ConversationSaveItem): Promise<void>;
@@ -51,6 +53,10 @@ export class ConversationPersistence {
   captureConversation(): ConversationSaveItem {
     const { projectId, conversation } = this.slot.read(this.store.get());
     return { projectId, conversation, epoch: this.epochOf(projectId) };
+  }
+
+  get isUnreadable(): boolean {
+    return this.slot.isUnreadable(this.store.get());
   }
 
   /** Puts a conversation into the store, without saving it. */
@@ -114,6 +120,7 @@ export class ConversationPersistence {
   private queue(item: ConversationSaveItem, unchanged?: "even when unchanged"): boolean {
     const key = keyOf(item.projectId);
     if (this.isStale(item)) return false;
+    if (this.isUnreadable && this.captureConversation().projectId === item.projectId) return false;
     if (this.beingReplaced.has(key) && !item.writeOptions) return false;
     if (this.beingWritten && isSame(this.beingWritten, item)) return true;
 

@@ -65,6 +65,7 @@ export function workspaceConversationSlot(storage: ConversationStorage): Convers
       projectId: activeDocument?.projectId ?? null,
       conversation,
     }),
+    isUnreadable: (state) => state.isConversationUnreadable,
     showing: (_state, conversation) => ({ conversation }),
     write: ({ projectId, conversation, writeOptions }) =>
       projectId === null

@@ -215,11 +215,19 @@ describe("two whole apps", { timeout: 60_000 }, () => {
 
   test("when the reload fails, the old text cannot be edited further", async () => {
     const { b } = await withPendingDownload();
-    b.device.faults = failingReads(/workspace-session\.json$/);
+    const open = b.state.activeDocument;
+    const failing = failingReads(/\.md$/);
+    let isWritten = false;
+    b.device.faults = (call) => {
+      isWritten ||= call.name === "delete" && call.path.endsWith("device-sync-intent.json");
+      return isWritten ? failing(call) : undefined;
+    };
     await expect(b.sync()).rejects.toThrow("同步未完成");
     expect(b.state).toMatchObject({ phase: "error", isSwitchingWorkspace: false });
     b.device.faults = NO_FAULTS;
-    expect((await b.start()).state.document).toBe(TEXT.replace("一", "甲"));
+    await b.start();
+    if (open) await b.state.selectWorkspaceDocument(open);
+    expect(b.state.document).toBe(TEXT.replace("一", "甲"));
   });
 
   test("a synced model that outgrows the limits is not published as deleted", async () => {

@@ -1,11 +1,13 @@
 import { expect, onTestFinished, test } from "vitest";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { doneValue } from "../../../tests/support/apps/outcome";
+import { DAMAGES, damageFiles } from "../../../tests/support/disk/damage";
 import { modelConfig } from "../../../tests/support/models/configs";
 import { rewriteOpenSection } from "../../../tests/support/models/section-edits";
 import { startModelServer } from "../../../tests/support/models/server";
 import { required } from "../../../tests/support/required";
 import { trustingFetch } from "../../../tests/support/servers/trusting-fetch";
+import { appStorageOn } from "../../../tests/support/storage/workspace";
 import { SyncApp, startSyncApps } from "../../../tests/support/sync/apps";
 
 const messagesOf = (app: SyncApp) => allConversationMessages(app.state.conversation);
@@ -48,4 +50,36 @@ test("an agent's reply reaches the other app, and outlives a restore and an init
   expect(textsOf(b)).toEqual([]);
   await syncBoth();
   expect(messagesOf(a)[1]?.proposalIds).toHaveLength(1);
+});
+
+test("a damaged chat is deleted nowhere, and comes back once it was set aside", async () => {
+  const { server, a: first, b } = await startSyncApps();
+  await first.write("short", "雨夜", "");
+  const { conversation, activeDocument } = first.state;
+  const message = { id: "m", role: "user", content: "写开头", status: "complete" } as const;
+  const { documents } = appStorageOn(first.device.platform);
+  await documents.saveConversation(required(activeDocument).projectId, {
+    ...conversation,
+    messages: [{ ...message, createdAt: conversation.updatedAt, proposalIds: [] }],
+  });
+  const { key } = required((await first.sync()).items.find(({ kind }) => kind === "book"));
+  const syncAll = async (...apps: readonly SyncApp[]) => {
+    for (const app of apps) {
+      await app.request({ operation: "configure-conversations", keys: [key] });
+      await app.sync();
+    }
+  };
+  await syncAll(first, b, first, b);
+  expect(textsOf(b)).toEqual(["写开头"]);
+
+  await damageFiles(first.device.disk, /books\/.*\/conversation\.json$/, DAMAGES.emptied);
+  const a = await new SyncApp(server, first.device.restarted()).start();
+  expect(a.state.isConversationUnreadable).toBe(true);
+  await syncAll(a, b);
+  expect(textsOf(b)).toEqual(["写开头"]);
+
+  doneValue(await a.state.setConversationAside());
+  expect(textsOf(a)).toEqual([]);
+  await syncAll(a, b, a);
+  for (const app of [a, b]) expect(textsOf(app)).toEqual(["写开头"]);
 });

@@ -43,6 +43,9 @@ export interface WorkspaceActions {
   ): Promise<Outcome>;
   deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<Outcome>;
 
+  /** Keeps the open work's unreadable conversation under another name, and begins a new one. */
+  setConversationAside(): Promise<Outcome>;
+
   loadWorkspacePlotStructure(
     projectId: string,
     workspaceType: BookType,
@@ -228,6 +231,12 @@ export function createWorkspaceActions({
           () => workspace.deleteWorkspaceProject(projectId, workspaceType),
           refreshWorkspace,
         );
+      }),
+
+    setConversationAside: () =>
+      gate.change(async () => {
+        await workspace.setConversationAside(get().activeDocument);
+        await refreshWorkspace();
       }),
 
     loadWorkspacePlotStructure: (...of) => gate.read(() => changes.loadBookPlotStructure(...of)),

@@ -67,15 +67,20 @@ export function createWorkspaceReload({
       return refreshWorkspace(load);
     }
     const isSameWork = loaded.activeDocument?.projectId === now.activeDocument?.projectId;
-    const { document, saveState, conversation, conversationSaveState, conversationSaveError } = now;
-    show(loaded, {
+    const { document, saveState } = now;
+    const { conversation, isConversationUnreadable, conversationSaveState, conversationSaveError } =
+      now;
+    const shownConversation = {
+      conversation,
+      isConversationUnreadable,
+      conversationSaveState,
+      conversationSaveError,
+    };
+    // One that is shown already outlasts a read that fails.
+    const keepsConversation = isSameWork && loaded.isConversationUnreadable;
+    show(keepsConversation ? { ...loaded, ...shownConversation } : loaded, {
       ...(hasNewerText && { document, saveState }),
-      ...(isSameWork &&
-        conversationMovedOn(before, now) && {
-          conversation,
-          conversationSaveState,
-          conversationSaveError,
-        }),
+      ...(isSameWork && conversationMovedOn(before, now) && shownConversation),
     });
   }
 

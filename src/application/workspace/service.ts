@@ -2,7 +2,11 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { parse, safeParse } from "@/domain/core/schema";
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
-import { PROJECT_PREFIX, type WorkspaceType } from "@/domain/core/workspace-records";
+import {
+  PROJECT_PREFIX,
+  type WorkspaceDocumentSelection,
+  type WorkspaceType,
+} from "@/domain/core/workspace-records";
 import {
   selectAvailableModelId,
   withAvailableSelectedModel,
@@ -85,6 +89,11 @@ export class WorkspaceService {
     );
   }
 
+  /** For the work of this document; null for the root text. */
+  setConversationAside(selection: WorkspaceDocumentSelection | null): Promise<void> {
+    return this.options.repository.setConversationAside(selection);
+  }
+
   async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {
     return this.options.repository.createProject(await this.newProject(creation));
   }
@@ -133,6 +142,7 @@ export class WorkspaceService {
   private async withUsableModel(opened: WorkspaceBootstrap): Promise<WorkspaceBootstrap> {
     const { root, documents } = this.options;
     const { conversation, modelSettings, recoveryWarnings, workspace } = opened;
+    if (opened.isConversationUnreadable) return opened;
     const usable = withAvailableSelectedModel(conversation, modelSettings, this.options.now());
     if (usable === conversation) return opened;
     try {

@@ -35,6 +35,8 @@ export const EMPTY_WORKSPACE_VIEW_STATE: WorkspaceViewState = {
 export interface LoadedContentState {
   readonly document: string;
   readonly conversation: Conversation;
+  /** The conversation is an empty stand-in, which takes no messages and is never saved. */
+  readonly isConversationUnreadable: boolean;
   readonly conversationSaveState: SaveState;
   readonly conversationSaveError: AppError | null;
   readonly recoveryWarnings: readonly RecoveryWarning[];
@@ -55,23 +57,23 @@ export function workspaceStateFromLoad(
 
 /** The works stay as they are shown; only what is open changes. */
 export function workspaceStateFromDocumentSwitch(
-  { session, active: { document, conversation }, recoveryWarnings }: SelectedDocument,
+  { session, active, recoveryWarnings }: SelectedDocument,
   { workspaceCatalog, workspaceTrees }: WorkspaceViewState,
 ): LoadedContentState & WorkspaceViewState {
+  const { document } = active;
   return {
-    ...loadedContent({ document: document.content, conversation, recoveryWarnings }),
+    ...loadedContent({ ...active, document: document.content, recoveryWarnings }),
     workspaceCatalog: workspaceCatalog && { ...workspaceCatalog, session },
     workspaceTrees,
     activeDocument: document.selection,
   };
 }
 
-function loadedContent(
-  result: Pick<WorkspaceContentLoad, "document" | "conversation" | "recoveryWarnings">,
-): LoadedContentState {
+function loadedContent(result: Omit<WorkspaceContentLoad, "workspace">): LoadedContentState {
   return {
     document: result.document,
     conversation: result.conversation,
+    isConversationUnreadable: result.isConversationUnreadable,
     conversationSaveState: "saved",
     conversationSaveError: null,
     recoveryWarnings: result.recoveryWarnings,

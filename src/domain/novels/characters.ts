@@ -37,13 +37,18 @@ export const DEFAULT_LONG_CHARACTER_TYPES: readonly LongCharacterType[] = [
   { id: "passerby", title: "路人", order: 4 },
 ];
 
+export const LONG_ALIAS_MAX_LENGTH = 120;
+export const LONG_MAX_ALIASES = 64;
 export const LongCharacterSchema = v.pipe(
   v.strictObject({
     id: LongCharacterIdSchema,
     name: LongTitleSchema,
     group: LongCharacterTypeIdSchema,
     order: positionSchema, // within the group
-    aliases: v.pipe(v.array(trimmedTextSchema(1, 120)), v.maxLength(64)),
+    aliases: v.pipe(
+      v.array(trimmedTextSchema(1, LONG_ALIAS_MAX_LENGTH)),
+      v.maxLength(LONG_MAX_ALIASES),
+    ),
   }),
   rules(({ aliases }, addIssue) => {
     validateUniqueValues(aliases, (i) => ["aliases", i], "character alias", addIssue);

@@ -9,7 +9,7 @@ import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { readValidatedJson } from "@/storage/files/validated-json";
 
 const FOLDER = "extras";
-const ANALYSIS_DATA_PATH = `${FOLDER}/short-book-analysis.json`;
+export const ANALYSIS_DATA_PATH = `${FOLDER}/short-book-analysis.json`;
 
 /** Stories, presets and results, in one file. One that can't be read is left where and as it is. */
 export class FileAnalysisRepository {
@@ -45,6 +45,6 @@ export class FileAnalysisRepository {
 }
 
 function unreadable(cause: unknown): never {
-  const message = "短篇拆书数据无法读取，原文件已保留，请修复后重试。";
+  const message = "短篇拆书数据无法读取，原文件已保留。";
   throw new QuillmereError("storage", message, { cause });
 }

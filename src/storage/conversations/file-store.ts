@@ -122,14 +122,19 @@ export class ConversationFileStore {
 
   /** Whether blobs were ever written here, in which case a missing manifest means lost data. */
   async hasSegments(path: string): Promise<boolean> {
-    for (const name of [
-      CONVERSATION_DATA_DIRECTORY,
-      CONVERSATION_MIGRATION_FILE,
-      CONVERSATION_MAINTENANCE_FILE,
-    ]) {
-      if (await this.backend.exists(sibling(path, name))) return true;
-    }
+    for (const file of siblings(path)) if (await this.backend.exists(file)) return true;
     return false;
+  }
+
+  /**
+   * Moves all files of a conversation elsewhere. What a crash leaves of them is an unreadable
+   * conversation still, and can be moved again.
+   */
+  async moveAway(path: string, move: (file: string) => Promise<unknown>): Promise<void> {
+    this.folders.delete(sibling(path, CONVERSATION_DATA_DIRECTORY)); // it knows blobs that will be gone
+    for (const file of [path, ...siblings(path)]) {
+      if (await this.backend.exists(file)) await move(file);
+    }
   }
 
   /** Whether a change of several files, the conversation perhaps among them, is not finished. */
@@ -245,6 +250,14 @@ interface ConversationFolder {
   readonly codec: ConversationCodec;
   /** The files of archived texts, which never change, by their roots. */
   readonly archives: Map<string, ReadonlySet<string>>;
+}
+
+function siblings(path: string): readonly string[] {
+  return [
+    CONVERSATION_DATA_DIRECTORY,
+    CONVERSATION_MIGRATION_FILE,
+    CONVERSATION_MAINTENANCE_FILE,
+  ].map((name) => sibling(path, name));
 }
 
 function sibling(path: string, name: string): string {

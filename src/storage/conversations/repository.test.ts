@@ -13,7 +13,7 @@ const THEN = "2026-12-17T15:00:00.000Z";
 const NOW = "2026-12-17T16:00:00.000Z";
 const PATH = "catalog-projects/books/book_a/conversation.json";
 const FOLDER = "catalog-projects/books/book_a";
-const UNREADABLE = "会话数据不完整或已损坏，原始记录已保留；请恢复备份后重试。";
+const UNREADABLE = "会话数据不完整或已损坏，原始记录已保留；可在对话页保留原记录并开始新对话。";
 const INTERRUPTED = "上次执行已中断，已保存的内容已保留。";
 
 const PROMPT = message("run_1:user", { role: "user", content: "续写第一章" });

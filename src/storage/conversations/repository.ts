@@ -34,6 +34,11 @@ export interface ConversationLoad {
   readonly warnings: readonly string[];
 }
 
+export interface OpenedConversation extends ConversationLoad {
+  /** What is stored can't be read, and takes no saves. The conversation is an empty stand-in. */
+  readonly isUnreadable: boolean;
+}
+
 export interface ReplaceableConversation {
   readonly conversation: Conversation;
   /** What the file holds; null when there is none. */
@@ -42,7 +47,8 @@ export interface ReplaceableConversation {
 
 /**
  * Loads and saves conversations: it creates a missing one, settles an interrupted run, and merges
- * what transactions stored meanwhile. Damaged conversations are left as they are.
+ * what transactions stored meanwhile. Damaged conversations are left as they are until the author has
+ * them set aside.
  */
 export class ConversationRepository {
   /** For transactions that write a conversation with other files, so that both share one cache. */
@@ -52,6 +58,22 @@ export class ConversationRepository {
   constructor(options: ConversationRepositoryOptions) {
     this.options = options;
     this.files = new ConversationFileStore(options);
+  }
+
+  /** Like `load`, but never fails: the texts beside an unreadable conversation must still open. */
+  async open(path: string, normalizing = true): Promise<OpenedConversation> {
+    try {
+      return { ...(await this.load(path, normalizing)), isUnreadable: false };
+    } catch {
+      const conversation = createEmptyConversation(this.options.now());
+      return { conversation, warnings: [], isUnreadable: true };
+    }
+  }
+
+  /** Keeps an unreadable conversation under other names, so that the next load begins a new one. */
+  async setAside(path: string): Promise<void> {
+    if (!(await this.open(path)).isUnreadable) return; // the device had only failed to read it
+    await this.files.moveAway(path, (file) => this.options.corruptBackup.move(file));
   }
 
   async load(path: string, normalizing = true): Promise<ConversationLoad> {
@@ -95,7 +117,7 @@ export class ConversationRepository {
    */
   async recover(path: string): Promise<readonly string[]> {
     if (await this.files.isSettled(path)) return [];
-    return (await this.load(path)).warnings;
+    return (await this.open(path)).warnings;
   }
 
   /** The conversation as it is stored; nothing is settled or written. */
@@ -176,8 +198,12 @@ export class ProjectConversationRepository {
     }
   }
 
-  load(type: WorkspaceType, projectId: string): Promise<ConversationLoad> {
-    return this.conversations.load(projectConversationPath(type, projectId));
+  open(type: WorkspaceType, projectId: string): Promise<OpenedConversation> {
+    return this.conversations.open(projectConversationPath(type, projectId));
+  }
+
+  setAside(type: WorkspaceType, projectId: string): Promise<void> {
+    return this.conversations.setAside(projectConversationPath(type, projectId));
   }
 
   recover(type: WorkspaceType, projectId: string): Promise<readonly string[]> {

@@ -1,6 +1,11 @@
 import type { Clock } from "@/platform/platform";
 import type { FileTreeBackend } from "./backend/file-tree-backend";
+import { workspaceBaseName, workspaceParentPath } from "./backend/file-tree-paths";
 import { safeSuffix } from "./operation-ids";
+import { jsonIn } from "./validated-json";
+
+/** In the names of files that are known to be no JSON, so that no start reads them again. */
+const NO_JSON_MARK = "no-json-";
 
 /** Moves files that cannot be read out of the way. They are never deleted: an author may need them. */
 export class CorruptFileBackup {
@@ -15,10 +20,39 @@ export class CorruptFileBackup {
 
   /** Gives the path at which the file is now. */
   async move(path: string): Promise<string> {
-    this.count += 1;
-    const time = safeSuffix(new Date(this.clock.now()).toISOString());
-    const backup = `${path}.corrupt-${time}-${this.count}`;
+    const backup = this.newName(path);
     await this.backend.move(path, backup);
     return backup;
+  }
+
+  /** For a file that must be replaced in one step, since a crash may not find it missing. */
+  async copy(path: string): Promise<void> {
+    await this.backend.write(this.newName(path), await this.backend.read(path));
+  }
+
+  /**
+   * Moves a file aside that is no JSON: an empty, cut or zeroed one can never be read again. False
+   * for any other, which another version of the app may understand.
+   */
+  async moveUnlessJson(path: string): Promise<boolean> {
+    if (jsonIn(await this.backend.read(path)) !== undefined) return false;
+    await this.backend.move(path, this.newName(path, NO_JSON_MARK));
+    return true;
+  }
+
+  /** Whether a file was moved aside that is JSON. */
+  async hasJson(path: string): Promise<boolean> {
+    const prefix = `${workspaceBaseName(path)}.corrupt-`;
+    for (const other of await this.backend.listStrict(workspaceParentPath(path))) {
+      if (!other.name.startsWith(prefix) || other.name.includes(NO_JSON_MARK)) continue;
+      if (jsonIn(await this.backend.read(other.path)) !== undefined) return true;
+    }
+    return false;
+  }
+
+  private newName(path: string, mark = ""): string {
+    this.count += 1;
+    const time = safeSuffix(new Date(this.clock.now()).toISOString());
+    return `${path}.corrupt-${mark}${time}-${this.count}`;
   }
 }

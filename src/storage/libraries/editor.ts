@@ -6,8 +6,6 @@ import type {
 import type { CatalogProjectRegistration } from "@/domain/catalog/registrations";
 import { QuillmereError } from "@/domain/core/app-error";
 import { serializeJson } from "@/domain/core/text/json-text";
-import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import {
   CATALOG_ENTRIES_DIRECTORY,
@@ -23,11 +21,9 @@ import {
 import { isBuiltinLibrary, type LibraryManifest, nextManifest, withEntryChanged } from "./manifest";
 import { openCatalogProjectSafely } from "./opening";
 import { formatNewSkillEntryMarkdown } from "./skill-entry-text";
-import { recoverCatalogLibraryTransaction } from "./transactions/commit";
+import { type LibraryFiles, recoverCatalogLibraryTransaction } from "./transactions/commit";
 
-export interface CatalogLibraryEditorOptions {
-  readonly backend: FileTreeBackend;
-  readonly writer: AtomicFileWriter;
+export interface CatalogLibraryEditorOptions extends LibraryFiles {
   readonly syncBlock: LibrarySyncBlock;
   now(): string;
 }

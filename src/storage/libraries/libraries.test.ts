@@ -182,15 +182,18 @@ test("folders that are no sound project are told, each with its reason", async (
   await backend.write(`${MATERIALS}/loose.txt`, "");
 
   const { registrations, diagnostics, warnings } = await projects.scan();
-  expect(registrations.map(({ projectPath }) => projectPath)).toEqual([`${MATERIALS}/素材`]);
+  // A missing text costs only its entry.
+  expect(registrations.map(({ projectPath }) => projectPath)).toEqual([
+    `${MATERIALS}/素材`,
+    `${MATERIALS}/c`,
+  ]);
   expect(diagnostics.map(({ projectId, message }) => [projectId, message])).toEqual([
     ["a", "项目类型与所在目录不匹配。"],
     ["old id", "项目清单未通过结构校验。"],
-    ["c", "条目“城”正文文件缺失。"],
     ["d", "项目清单不是有效 JSON。"],
     ["e", "项目缺少 quillmere.json。"],
   ]);
-  expect(warnings).toHaveLength(5);
+  expect(warnings).toHaveLength(4);
 });
 
 test("a library that the device can't reach is not called damaged", async () => {
@@ -265,8 +268,8 @@ test("libraries from the community are registered before their install counts as
   });
   await installing.registries.bootstrap();
   expect(registered).toEqual(["install", "skilllib_1"]);
-  await expect(installing.registries.bootstrap()).rejects.toThrow(); // "staged" is gone
-  expect(registered).toHaveLength(2);
+  expect((await installing.registries.bootstrap()).warnings).toHaveLength(1); // "staged" is gone
+  expect(registered.slice(2)).toEqual([null, "skilllib_1"]);
 });
 
 testEveryFault("a library and a group are there whole or not at all", {

@@ -10,12 +10,7 @@ import type {
 import { wrapStorageError } from "@/domain/core/app-error";
 import { safeParse } from "@/domain/core/schema";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { workspaceParentPath } from "@/storage/files/backend/file-tree-paths";
-import {
-  CATALOG_KIND_DOMAIN,
-  catalogManifestPath,
-  catalogProjectEntryPath,
-} from "@/storage/files/layout/catalog-paths";
+import { CATALOG_KIND_DOMAIN, catalogManifestPath } from "@/storage/files/layout/catalog-paths";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 
 /** A library or group whose folder is sound, or why it can't be shown. */
@@ -28,14 +23,9 @@ type ManifestReading =
   | { readonly manifest: CatalogProjectManifest }
   | { readonly problem: string; readonly claimedId?: string };
 
-/**
- * A cache of manifests, valid while the file's version is unchanged. With it, scanning an unchanged
- * library costs one file check: its entries are checked only when its manifest changes.
- */
+/** A cache of manifests, valid while the file's version is unchanged. */
 export class KnownManifests {
   readonly files: ParsedFileCache<ManifestReading>;
-  /** The manifests whose entry files all existed. */
-  readonly complete = new WeakSet<CatalogProjectManifest>();
 
   constructor(backend: FileTreeBackend) {
     this.files = new ParsedFileCache(backend, async (path) => manifestIn(await backend.read(path)));
@@ -57,7 +47,10 @@ export async function openCatalogProjectSafely(
   }
 }
 
-/** Reads a project's manifest and checks it against its registration, its folder and its entries. */
+/**
+ * Reads a project's manifest and checks it against its registration and its folder. An entry whose text
+ * is missing fails when it is opened, and keeps nobody from the others.
+ */
 async function openCatalogProject(
   backend: FileTreeBackend,
   registration: CatalogProjectRegistration,
@@ -85,13 +78,6 @@ async function openCatalogProject(
   if (CATALOG_KIND_DOMAIN[manifest.kind] !== domain) {
     return refused(registration, "invalid", "项目类型与所在目录不匹配。");
   }
-  if (!known.complete.has(manifest)) {
-    const missing = await titleOfMissingEntry(backend, registration, manifest);
-    if (missing !== undefined) {
-      return refused(registration, "invalid", `条目“${missing}”正文文件缺失。`);
-    }
-    known.complete.add(manifest);
-  }
   return { manifest };
 }
 
@@ -109,27 +95,6 @@ function manifestIn(text: string): ManifestReading {
   const problem = "项目清单未通过结构校验。";
   const claimedId = v.is(v.object({ id: v.string() }), stored) ? stored.id.trim() : "";
   return claimedId === "" ? { problem } : { problem, claimedId: claimedId.slice(0, 2048) };
-}
-
-async function titleOfMissingEntry(
-  backend: FileTreeBackend,
-  registration: CatalogProjectRegistration,
-  manifest: CatalogProjectManifest,
-): Promise<string | undefined> {
-  if (!("entries" in manifest)) return undefined;
-  const entries = manifest.entries.map(({ title, path }) => ({
-    title,
-    path: catalogProjectEntryPath(registration, path),
-  }));
-  // One listing instead of a check of each file. Only files missing from it are checked singly.
-  const shown = new Set<string>();
-  for (const folder of new Set(entries.map(({ path }) => workspaceParentPath(path)))) {
-    for (const { path } of await backend.list(folder)) shown.add(path);
-  }
-  for (const { title, path } of entries) {
-    if (!shown.has(path) && !(await backend.exists(path))) return title;
-  }
-  return undefined;
 }
 
 function refused(

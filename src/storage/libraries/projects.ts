@@ -16,17 +16,14 @@ import type {
   CatalogProjectDiagnostic,
   CatalogProjectRegistration,
 } from "@/domain/catalog/registrations";
-import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { CatalogProjectCreator } from "./creator";
 import { CatalogLibraryEditor, type LibrarySyncBlock } from "./editor";
 import { KnownManifests, type OpenedCatalogProject, openCatalogProjectSafely } from "./opening";
 import { type CatalogScan, type ScannedCatalogProject, scanCatalogProjects } from "./scan";
+import type { LibraryFiles } from "./transactions/commit";
 
-export interface CatalogProjectRepositoryOptions {
-  readonly backend: FileTreeBackend;
-  readonly writer: AtomicFileWriter;
+export interface CatalogProjectRepositoryOptions extends LibraryFiles {
   readonly syncBlock: LibrarySyncBlock;
   readonly createOperationId: CreateOperationId;
   now(): string;

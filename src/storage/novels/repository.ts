@@ -72,6 +72,9 @@ export interface LongProjectScan {
   readonly warnings: readonly string[];
 }
 
+const DAMAGED_INTENT =
+  "一部长篇上次的保存没有全部写完，保存记录已损坏并换名保留；作品可以继续编辑，请核对最近改动的章节。";
+
 /**
  * The novels on the device. A typed save writes only the document: writing the index blocks typing,
  * so its timestamps are flushed when idle.
@@ -236,10 +239,12 @@ export class LongProjectRepository {
       outcomes.set(root, await this.openFolder(root, unreadableIds));
     }
     const inOrder = folders.flatMap(({ path }) => outcomes.get(path) ?? []);
+    const warnings = inOrder.filter((outcome) => typeof outcome === "string");
+    if (this.options.transactions.takeDamagedIntents() > 0) warnings.push(DAMAGED_INTENT);
     return {
       unreadableIds,
       projects: inOrder.filter((outcome) => typeof outcome !== "string"),
-      warnings: inOrder.filter((outcome) => typeof outcome === "string"),
+      warnings,
     };
   }
 

@@ -6,7 +6,7 @@ import { newSyncMetadata } from "@/domain/sync/metadata";
 import type { Platform } from "@/platform/platform";
 import { type Scenario, testEveryFault } from "../../../tests/support/disk/faults";
 import { FaultyDevice } from "../../../tests/support/disk/faulty-device";
-import { textsIn } from "../../../tests/support/storage/files";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { appStorageOn, newNovel } from "../../../tests/support/storage/workspace";
 import {
   claimedDevice,
@@ -109,6 +109,18 @@ const INITIALIZATION: Scenario = {
     expect(texts["model.json.corrupt-1"]).toBe("kept");
   },
 };
+
+const WITH_DAMAGED_INTENT: Scenario = {
+  ...INITIALIZATION,
+  async after(device, confirmed) {
+    const { backend } = storageOn(device);
+    const intent = "config/device-sync-initialize-intent.json";
+    if (await backend.exists(intent)) await backend.write(intent, "");
+    await INITIALIZATION.after(device, confirmed);
+  },
+};
+
+testEveryFault("an initialisation whose intent is damaged later is complete", WITH_DAMAGED_INTENT);
 
 describe.each(Object.entries({ ...WRITES, "an initialisation": INITIALIZATION }))(
   "%s",

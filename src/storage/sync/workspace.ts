@@ -10,6 +10,8 @@ import type { Digests } from "@/platform/platform";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
@@ -36,6 +38,7 @@ import { SYNC_WRITE_INTENT, type SyncChange, SyncWriteIntent } from "./write-int
 export interface MobileSyncWorkspaceOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
   readonly digests: Digests;
   readonly queue: ProjectOperationQueue;
   readonly catalogQueueKey: string;
@@ -72,18 +75,14 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   }
 
   /** Finishes an interrupted initialisation or write. */
-  recover(): Promise<void> {
-    return this.withIntentLock(async () => {
-      await this.swap.recoverInitializationData();
-      await this.intent.recoverMobileSync();
-    });
+  async recover(): Promise<void> {
+    await this.finishIntents();
   }
 
   /** For a load of the workspace: a write that cannot be finished locks only its own project. */
   async recoverOrBlock(): Promise<readonly string[]> {
     try {
-      await this.recover();
-      return [];
+      return await this.finishIntents();
     } catch (failure) {
       if (failure instanceof SyncPendingWriteError) return [failure.message];
       throw failure;
@@ -125,6 +124,12 @@ export class MobileSyncWorkspace implements SyncWorkspace {
       // Keeps the author's order of works. After a failure, the reload that follows catches up.
       await registries.bootstrap().catch(() => {});
     });
+  }
+
+  async forgetConversation({ workspaceType, projectId }: ConversationSyncTarget): Promise<void> {
+    const kind = workspaceType === "long" ? "long-book" : "book";
+    const key = await this.reader.keyOf(projectRootPath(workspaceType, projectId), kind);
+    await this.options.conversationState.forgetSessions(key);
   }
 
   /** Null for a work that is not on this device, or not in the folder that its id names. */
@@ -193,6 +198,13 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     if (current === null) await assertFolderIsFree(backend, change.root);
     await this.commit(change);
     await this.reader.cacheWritten(change.root, change.writes);
+  }
+
+  private finishIntents(): Promise<readonly string[]> {
+    return this.withIntentLock(async () => {
+      await this.swap.recoverInitializationData();
+      return this.intent.recoverMobileSync();
+    });
   }
 
   private commit(change: SyncChange): Promise<void> {

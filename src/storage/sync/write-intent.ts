@@ -6,6 +6,7 @@ import { syncMapSchema, syncPathSchema } from "@/domain/sync/item";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapWithPauses } from "@/storage/files/map-concurrently";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import { pendingWriteError, unreadableIntentError } from "./pending-write-errors";
@@ -34,6 +35,7 @@ export type SyncChange = Omit<RecordOf<typeof intentSchema>, "schemaVersion">;
 export interface SyncWriteIntentOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
   readonly block: SyncWriteBlock;
   /** Runs when a folder has been moved away, before its intent is deleted. It may be repeated. */
   afterRemoval(root: string): Promise<void>;
@@ -56,10 +58,25 @@ export class SyncWriteIntent {
     await this.carryOut(intent);
   }
 
-  /** Finishes a recorded change, or fails with a `SyncPendingWriteError`. */
-  async recoverMobileSync(): Promise<void> {
-    const { backend, block } = this.options;
-    if (!(await backend.exists(SYNC_WRITE_INTENT))) return block.set(null);
+  /**
+   * Finishes a recorded change, or fails with a `SyncPendingWriteError`. A record that is no JSON can't
+   * be replayed by anybody: it is set aside, and the next sync compares the project anew. Gives a
+   * warning for the author then.
+   */
+  async recoverMobileSync(): Promise<readonly string[]> {
+    const { backend, block, corruptBackup } = this.options;
+    if (!(await backend.exists(SYNC_WRITE_INTENT))) {
+      block.set(null);
+      return [];
+    }
+    const isDamaged = await corruptBackup.moveUnlessJson(SYNC_WRITE_INTENT).catch((failure) => {
+      block.setUnknown();
+      throw unreadableIntentError(failure);
+    });
+    if (isDamaged) {
+      block.set(null);
+      return ["上次同步的一次写入没有全部写完，写入记录已损坏并换名保留；下次同步会重新比对。"];
+    }
     const intent = await readValidatedJson(backend, SYNC_WRITE_INTENT, intentSchema).catch(
       (failure) => {
         // A damaged intent is never replayed. One that merely failed to be read will be.
@@ -69,6 +86,7 @@ export class SyncWriteIntent {
     );
     block.set(intent.root);
     await this.carryOut(intent);
+    return [];
   }
 
   private async carryOut(change: SyncChange): Promise<void> {

@@ -21,7 +21,6 @@ const NOVEL = "catalog-projects/long-books/longbook_sea";
 /** The folder of the first import of the root text. */
 const OLD_WORK = "catalog-projects/books/book_legacy";
 const OLD_SECTION = `${OLD_WORK}/stages/draft/section-1.body.md`;
-const UNREADABLE = "会话数据不完整或已损坏，原始记录已保留；请恢复备份后重试。";
 
 let device: Platform;
 beforeEach(async () => {
@@ -32,7 +31,8 @@ beforeEach(async () => {
 
 async function start(on: Platform = device) {
   const { workspace, changes, root } = appStorageOn(on);
-  const { workspace: view, document, conversation, recoveryWarnings } = await workspace.bootstrap();
+  const loaded = await workspace.bootstrap();
+  const { workspace: view, document, conversation, recoveryWarnings } = loaded;
   return {
     workspace,
     documents: workspace.projects.documents,
@@ -40,6 +40,7 @@ async function start(on: Platform = device) {
     root,
     document,
     conversation,
+    hasChat: !loaded.isConversationUnreadable,
     // Strips the time and the sequence number from the names of backups.
     warnings: recoveryWarnings.map(({ message }) => message.replace(/(corrupt)-[\w-]+/, "$1")),
     works: view?.trees.map(({ label }) => label) ?? [],
@@ -62,6 +63,7 @@ interface Damage {
   readonly works: readonly string[];
   readonly warnings: readonly string[];
   readonly locked?: string;
+  readonly hasChat?: boolean;
 }
 
 describe("a damaged file is reported and kept, and every other work opens", () => {
@@ -94,26 +96,36 @@ describe("a damaged file is reported and kept, and every other work opens", () =
         `无效作品清单已备份：${STORY}/quillmere.json.corrupt`,
       ],
     },
-    ...["quillmere.json", "long/index.json", "transactions/long-project-intent.json"].map(
-      (file) => ({
-        file: `${NOVEL}/${file}`,
-        works: ["雨夜"],
-        warnings: [
-          "长篇注册表已根据项目索引自动同步。",
-          expect.any(String),
-          lost,
-          opened("人物设计"),
-        ],
-      }),
-    ),
+    ...["quillmere.json", "long/index.json"].map((file) => ({
+      file: `${NOVEL}/${file}`,
+      works: ["雨夜"],
+      warnings: [
+        "长篇注册表已根据项目索引自动同步。",
+        expect.any(String),
+        lost,
+        opened("人物设计"),
+      ],
+    })),
+    {
+      file: `${NOVEL}/transactions/long-project-intent.json`,
+      works: ["雨夜", "灯塔"],
+      warnings: [expect.stringContaining("一部长篇上次的保存没有全部写完")],
+    },
     {
       file: `${NOVEL}/conversation.json`,
       text: '{ "schemaVersion": 5 }',
       works: ["雨夜", "灯塔"],
-      warnings: [`无法打开作品文档 第一章：${UNREADABLE}`, opened("人物设计")],
+      warnings: [],
+      hasChat: false,
     },
+    ...["append-intent.json", "agent-proposal-intent.json"].map((name) => ({
+      file: `${STORY}/transactions/${name}`,
+      works: ["雨夜", "灯塔"],
+      warnings: [expect.stringContaining("已损坏并换名保留；作品可以继续编辑")],
+    })),
     {
       file: `${STORY}/transactions/append-intent.json`,
+      text: '{ "schemaVersion": 9 }',
       works: ["雨夜", "灯塔"],
       warnings: [
         `作品 book_rain 的追加事务损坏，已备份到 ${STORY}/transactions/append-intent.json.corrupt；编辑保持锁定。`,
@@ -122,16 +134,23 @@ describe("a damaged file is reported and kept, and every other work opens", () =
     },
     {
       file: `${STORY}/transactions/agent-proposal-intent.json`,
+      text: '{ "schemaVersion": 9 }',
       works: ["雨夜", "灯塔"],
       warnings: [expect.stringContaining("智能体事务损坏，已备份到")],
       locked: "作品的智能体事务尚未恢复，编辑已锁定。",
     },
-  ])("$file", async ({ file, text = '{ "schema', works, warnings, locked }) => {
+  ])("$file: $text", async (damage) => {
+    const { file, text = '{ "schema', works, warnings, locked, hasChat = true } = damage;
     const { backend } = storageOn(device);
     await backend.write(file, text);
     const started = await start();
-    expect(started).toMatchObject({ works, warnings });
+    expect(started).toMatchObject({ works, warnings, hasChat });
     expect(Object.values(await textsIn(backend))).toContain(text);
+    if (!locked && works.length === 2) {
+      const again = await start();
+      expect(again.warnings).toEqual([]);
+      await again.documents.save(SECTION, "雨停了。");
+    }
     if (!locked) return;
     for (const { documents, changes } of [started, await start()]) {
       await expect(documents.save(SECTION, "雨停了。")).rejects.toThrow(locked);
@@ -148,11 +167,18 @@ describe("a damaged file is reported and kept, and every other work opens", () =
       if (text.includes('"雨停了。')) await backend.write(path, text.replace("停", "下"));
     }
     const damaged = await textsIn(backend, NOVEL);
-    expect(await start()).toMatchObject({
-      works: ["雨夜", "灯塔"],
-      warnings: [`无法打开作品文档 第一章：${UNREADABLE}`, opened("人物设计")],
-    });
+    const { workspace, ...started } = await start();
+    expect(started).toMatchObject({ open: "第一章", hasChat: false, warnings: [] });
     expect(await textsIn(backend, NOVEL)).toEqual(damaged);
+
+    await workspace.setConversationAside(CHAPTER);
+    const again = await start();
+    expect(again).toMatchObject({ open: "第一章", hasChat: true });
+    expect(again.conversation.activeSessionId).not.toBe(conversation.activeSessionId);
+    await again.documents.saveConversation("longbook_sea", saying(again.conversation, reply("新")));
+    expect((await start()).conversation.messages).toHaveLength(1);
+    const kept = Object.values(await textsIn(backend, NOVEL));
+    expect(kept).toEqual(expect.arrayContaining(Object.values(damaged)));
   });
 
   test("a work whose files the device can't read", async () => {
@@ -204,7 +230,7 @@ test.each([
   },
 ])("with $left pending, neither file is touched", async ({ left, told }) => {
   const { backend } = storageOn(device);
-  for (const name of left) await backend.write(`${STORY}/transactions/${name}`, "{");
+  for (const name of left) await backend.write(`${STORY}/transactions/${name}`, "{}");
   const before = await textsIn(backend, STORY);
   const { warnings, documents } = await start();
   expect(warnings).toEqual(told.map((text) => expect.stringContaining(text)));

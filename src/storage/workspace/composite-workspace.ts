@@ -1,10 +1,9 @@
 import { wrapStorageError } from "@/domain/core/app-error";
-import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { LegacyConversationUnavailableError } from "./legacy/recovery";
 import type { RootContent } from "./legacy/root-content";
 import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/workspace";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./loads";
@@ -70,6 +69,16 @@ export class CompositeWorkspaceRepository {
   async deleteProject(projectId: string, type: WorkspaceType): Promise<void> {
     await this.options.root.discardCopyOf(projectId);
     await this.options.changes.deleteProject(projectId, type);
+  }
+
+  /**
+   * Keeps an unreadable conversation under another name. The next load begins a new one. Without a
+   * selection, that of the root text.
+   */
+  async setConversationAside(selection: WorkspaceDocumentSelection | null): Promise<void> {
+    if (selection === null) return this.options.root.setConversationAside();
+    await this.options.sync.forgetConversation(selection);
+    await this.projects.documents.setConversationAside(selection);
   }
 
   /** A load may write the preferences, so it holds their lock. */
@@ -138,9 +147,6 @@ export class CompositeWorkspaceRepository {
 }
 
 function importWarning(failure: unknown): string {
-  if (failure instanceof LegacyConversationUnavailableError) {
-    return "旧版会话无法读取，原始文件已保留并停止写入；已打开可用作品，请恢复旧版数据备份。";
-  }
   const { message } = wrapStorageError(failure, "请重新加载后重试。");
   return `旧版文稿尚未导入，原始文件已保留：${message}`;
 }
@@ -152,6 +158,7 @@ function contentLoad(works: ProjectWorkspaceLoad): WorkspaceContentLoad {
     workspace: { catalog, trees, activeDocument: active.document.selection },
     document: active.document.content,
     conversation: active.conversation,
+    isConversationUnreadable: active.isConversationUnreadable,
     recoveryWarnings,
   };
 }

@@ -25,6 +25,8 @@ export interface WorkspaceContentLoad {
   readonly workspace: WorkspaceView;
   readonly document: string;
   readonly conversation: Conversation;
+  /** The conversation is an empty stand-in, which can't be saved. */
+  readonly isConversationUnreadable: boolean;
   readonly recoveryWarnings: readonly RecoveryWarning[];
 }
 
@@ -33,6 +35,7 @@ export interface WorkspaceBootstrap {
   readonly workspace?: WorkspaceView;
   readonly document: string;
   readonly conversation: Conversation;
+  readonly isConversationUnreadable: boolean;
   readonly modelSettings: ModelSettings;
   readonly preferences: UserPreferences;
   readonly catalogLibraries?: CatalogLibrarySnapshot;

@@ -1,4 +1,4 @@
-import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
 import type { LoadKind } from "./loads";
 
 export interface ProjectIdentity {
@@ -35,6 +35,10 @@ export interface AgentTransactions {
 export interface SyncRecovery {
   /** Finishes an interrupted sync. A write that cannot be finished locks its work, with a warning. */
   recoverOrBlock(): Promise<readonly string[]>;
+  /** For a work whose conversation is about to be set aside, which must not pass for deleted. */
+  forgetConversation(
+    work: Pick<WorkspaceDocumentSelection, "workspaceType" | "projectId">,
+  ): Promise<void>;
 }
 
 /** The work, if any, that an interrupted sync has left half written. */

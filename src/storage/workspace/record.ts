@@ -20,6 +20,10 @@ export class WorkspaceRecord<T> {
   private readonly options: WorkspaceRecordOptions;
   private readonly files: ParsedFileCache<T>;
   private readonly writes = new ProjectOperationQueue();
+  /** What was last read or written, for when the device fails later. */
+  private latest: T | null = null;
+  /** There is a file, and nobody knows what it holds. A write keeps it under another name. */
+  isUnread = false;
 
   constructor(path: string, schema: Schema<T>, options: WorkspaceRecordOptions) {
     this.path = path;
@@ -35,22 +39,33 @@ export class WorkspaceRecord<T> {
     return this.files.read(this.path);
   }
 
-  /** The same, but a damaged file is moved aside and counts as missing. */
+  /**
+   * The same, but a damaged file is moved aside and counts as missing. So does one that the device
+   * fails to read, which stays where it is.
+   */
   async readOrSetAside(onBackup: (backupPath: string) => void): Promise<T | null> {
     try {
-      return await this.read();
+      this.latest = await this.read();
+      this.isUnread = false;
     } catch (failure) {
-      if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
-      onBackup(await this.options.corruptBackup.move(this.path));
-      return null;
+      const isDamaged = failure instanceof InvalidWorkspaceJsonError;
+      if (isDamaged) {
+        onBackup(await this.options.corruptBackup.move(this.path));
+        this.latest = null;
+      }
+      this.isUnread = this.latest === null && !isDamaged;
     }
+    return this.latest;
   }
 
   write(value: unknown): Promise<T> {
     return this.writes.enqueue(this.path, async () => {
       const record = parse(this.schema, value);
+      if (this.isUnread) await this.options.corruptBackup.move(this.path);
+      this.isUnread = false;
       await this.options.writer.write(this.path, serializeJson(record));
       await this.files.store(this.path, record);
+      this.latest = record;
       return record;
     });
   }

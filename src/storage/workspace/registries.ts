@@ -1,6 +1,6 @@
 import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { CatalogProjectRegistration } from "@/domain/catalog/registrations";
-import { QuillmereError } from "@/domain/core/app-error";
+import { QuillmereError, wrapStorageError } from "@/domain/core/app-error";
 import type {
   CatalogProjectSummary,
   LongProjectSummary,
@@ -89,8 +89,8 @@ export class RegistryRepository {
   /** Rebuilds the registries from the folders alone, dropping the stored order and missing libraries. */
   rebuild(): Promise<RegistryLoad> {
     return this.withLock(async () => {
-      await this.options.marketplace.recover();
       const warnings: string[] = [];
+      await this.recoverInstall(warnings);
       const found = await this.findProjects(warnings);
       const catalog = await this.reconcileCatalog(null, found, warnings);
       const longProjects = await this.reconcileLong(null, found, warnings);
@@ -173,6 +173,10 @@ export class RegistryRepository {
   removeLibraryProject(registration: CatalogProjectRegistration): Promise<void> {
     return this.withLock(async () => {
       const { catalog } = (await this.reconcile()).registry;
+      // It may still be in the file, although its folder and so this list don't have it any more.
+      if (this.catalogFile.isUnread) {
+        throw new QuillmereError("storage", "注册表暂时无法读取，请重试。");
+      }
       const identity = registrationIdentity(registration);
       const others = catalog.libraryProjects.filter(
         (library) =>
@@ -192,8 +196,8 @@ export class RegistryRepository {
 
   private async reconcile(): Promise<RegistryLoad> {
     const { marketplace } = this.options;
-    const install = await marketplace.recover();
     const warnings: string[] = [];
+    const install = await this.recoverInstall(warnings);
     const storedCatalog = await this.catalogFile.readOrRepair(warnings);
     const storedNovels = await this.novelFile.readOrSetAside(warnings);
     const found = await this.findProjects(warnings);
@@ -206,6 +210,16 @@ export class RegistryRepository {
       ...novelSyncNotice(storedNovels, longProjects),
     ];
     return { registry, catalogScan: found.catalogScan, warnings, syncNotices };
+  }
+
+  /** An install that can't be completed keeps nobody from the works. */
+  private async recoverInstall(warnings: string[]): Promise<unknown> {
+    try {
+      return await this.options.marketplace.recover();
+    } catch (failure) {
+      warnings.push(wrapStorageError(failure, "上次的技能安装没有完成。").message);
+      return null;
+    }
   }
 
   private async findProjects(warnings: string[]): Promise<FoundProjects> {

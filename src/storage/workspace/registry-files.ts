@@ -32,6 +32,10 @@ export class CatalogRegistryFile {
     this.backup = new WorkspaceRecord(CATALOG_REGISTRY_BACKUP_FILE, catalogRegistrySchema, options);
   }
 
+  get isUnread(): boolean {
+    return this.file.isUnread;
+  }
+
   /** Null when the file is missing or damaged. Repairs nothing. */
   async read(): Promise<CatalogRegistry | null> {
     try {
@@ -49,6 +53,7 @@ export class CatalogRegistryFile {
       damaged = true;
       warnings.push(`${CATALOG_NAME}已损坏并备份：${backup}`);
     });
+    if (this.file.isUnread) warnings.push(`${CATALOG_NAME}${UNREAD}`);
     if (!damaged) return stored;
     const copy = await this.backup.readOrSetAside((backup) =>
       warnings.push(`注册表备份也已损坏，已保留诊断文件：${backup}`),
@@ -73,6 +78,7 @@ export class CatalogRegistryFile {
       { schemaVersion: 1, updatedAt, projects, libraryRevision, libraryProjects },
       warnings,
     );
+    if (this.file.isUnread) return catalog;
     return keepOnFailedWrite(catalog, this.writeBoth(catalog), CATALOG_NAME, warnings);
   }
 
@@ -100,10 +106,12 @@ export class LongRegistryFile {
     this.file = new WorkspaceRecord(LONG_PROJECT_REGISTRY_FILE, longProjectRegistrySchema, options);
   }
 
-  readOrSetAside(warnings: string[]): Promise<LongProjectRegistry | null> {
-    return this.file.readOrSetAside((backup) =>
+  async readOrSetAside(warnings: string[]): Promise<LongProjectRegistry | null> {
+    const stored = await this.file.readOrSetAside((backup) =>
       warnings.push(`${NOVELS_NAME}已损坏并备份：${backup}`),
     );
+    if (this.file.isUnread) warnings.push(`${NOVELS_NAME}${UNREAD}`);
+    return stored;
   }
 
   /** Updates the file to match a scan. Writes only on a difference, and never fails. */
@@ -115,6 +123,7 @@ export class LongRegistryFile {
     if (stored && this.comparer.areEqual(stored.projects, projects)) return stored;
     const fallback = stored ?? this.registryOf([]);
     const novels = parseLongRegistryValue(this.registryOf(projects), fallback, warnings);
+    if (this.file.isUnread) return novels;
     return keepOnFailedWrite(novels, this.file.write(novels), NOVELS_NAME, warnings);
   }
 
@@ -130,6 +139,7 @@ export class LongRegistryFile {
 
 const CATALOG_NAME = "创作空间及技能/素材注册表";
 const NOVELS_NAME = "长篇注册表";
+const UNREAD = "暂时无法读取，原文件未改动；作品不受影响，但排列顺序可能不同。";
 
 const EMPTY_REGISTRY: CatalogRegistry = {
   schemaVersion: 1,

@@ -7,12 +7,7 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import { ListedFiles } from "@/storage/files/listed-files";
 import { withReason } from "@/storage/files/with-reason";
-import {
-  type ActiveSelection,
-  type SessionRepository,
-  selectedSession,
-  WorkUnavailableError,
-} from "./session";
+import { type ActiveSelection, type SessionRepository, selectedSession } from "./session";
 
 export interface WorkspaceSessionRecoveryOptions {
   readonly backend: FileTreeBackend;
@@ -63,7 +58,7 @@ export class WorkspaceSessionRecovery {
 
   /**
    * After a change: falls back only when the selected document no longer exists. When it cannot be
-   * read, or works exist but none opens, this fails and leaves the stored selection as it is.
+   * read, or is gone and no other opens, this fails and leaves the stored selection as it is.
    */
   async reopen(
     stored: WorkspaceSession,
@@ -80,7 +75,8 @@ export class WorkspaceSessionRecovery {
     const others = trees.filter((tree) => !ownWork.includes(tree));
     const fallback = await this.openFirst([...ownWork, ...others], last, warnings, new Map());
     if (fallback) return fallback;
-    if (registry.catalog.projects.length + registry.longProjects.projects.length > 0) {
+    // Without a selection, as after the deletion of the open work, the root text opens instead.
+    if (last && registry.catalog.projects.length + registry.longProjects.projects.length > 0) {
       throw new Error("No work could be opened.");
     }
     const { sessions } = this.options;
@@ -174,11 +170,7 @@ export class WorkspaceSessionRecovery {
       return loaded.active;
     } catch (failure) {
       warnings.push(withReason(`无法打开作品文档 ${selection.title}`, failure));
-      const failed = (failures.get(selection.projectId) ?? 0) + 1;
-      failures.set(
-        selection.projectId,
-        failure instanceof WorkUnavailableError ? MAX_TRIES : failed,
-      );
+      failures.set(selection.projectId, (failures.get(selection.projectId) ?? 0) + 1);
       return null;
     }
   }

@@ -9,12 +9,7 @@ import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { faultyFiles } from "../../../tests/support/disk/faults";
 import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { smallBook } from "../../../tests/support/works/small-book";
-import {
-  type ActiveSelection,
-  SessionRepository,
-  selectedSession,
-  WorkUnavailableError,
-} from "./session";
+import { type ActiveSelection, SessionRepository, selectedSession } from "./session";
 import { editableSelections, WorkspaceSessionRecovery } from "./session-recovery";
 
 const NOW = "2026-03-01T00:00:00.000Z";
@@ -160,22 +155,4 @@ test("another document opens when the last one is gone or can't be read", async 
   });
   expect(unreadable.opened).toEqual(second);
   expect(unreadable.warnings[0]).toBe(`无法打开作品文档 ${first.title}：坏了`);
-});
-
-test("one damaged chat costs one try, however many documents its work has", async () => {
-  const last = selectionAt(1);
-  const openOther = await start(selectedSession(last, NOW), ({ projectId }) => {
-    if (projectId === "book_a") throw new WorkUnavailableError(new Error("会话数据不完整"));
-  });
-  expect(openOther.tried.map(({ projectId }) => projectId)).toEqual(["book_a", "book_b"]);
-  expect(openOther.warnings).toEqual([
-    `无法打开作品文档 ${last.title}：会话数据不完整`,
-    expect.stringContaining("已自动打开可用作品文档："),
-  ]);
-
-  const nothingOpens = await start(selectedSession(last, NOW), () => {
-    throw new WorkUnavailableError(new Error("会话数据不完整"));
-  });
-  expect(nothingOpens.tried).toHaveLength(2);
-  expect(nothingOpens).toMatchObject({ opened: undefined, kept: { currentProjectId: null } });
 });

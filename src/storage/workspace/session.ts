@@ -4,7 +4,6 @@ import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records
 import { selectionKey } from "@/domain/core/workspace-records";
 import { type WorkspaceSession, workspaceSessionSchema } from "@/domain/workspace/session";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
-import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import { migrateLongSelection } from "@/storage/novels/old-formats/selection-redirect";
 import { WorkspaceRecord, type WorkspaceRecordOptions } from "./record";
 
@@ -81,13 +80,8 @@ export class SessionRepository {
   private async migratedSelection(
     selection: WorkspaceDocumentSelection,
   ): Promise<WorkspaceDocumentSelection> {
-    try {
-      return await migrateLongSelection(this.options.backend, selection);
-    } catch (failure) {
-      // The list of moved files is damaged, not the session.
-      if (failure instanceof InvalidWorkspaceJsonError) return selection;
-      throw failure;
-    }
+    // Without the list of moved files, another document opens at worst.
+    return migrateLongSelection(this.options.backend, selection).catch(() => selection);
   }
 }
 
@@ -95,18 +89,8 @@ export class SessionRepository {
 export interface ActiveSelection {
   readonly document: WorkspaceDocumentSnapshot;
   readonly conversation: Conversation;
-}
-
-/**
- * Thrown by `loadSelection` when none of the work's documents can be opened, since what failed is
- * something that they share, such as the conversation.
- */
-export class WorkUnavailableError extends Error {
-  override readonly name = "WorkUnavailableError";
-
-  constructor(cause: unknown) {
-    super(cause instanceof Error ? cause.message : String(cause), { cause });
-  }
+  /** The conversation is an empty stand-in, which can't be saved. */
+  readonly isConversationUnreadable: boolean;
 }
 
 /** The session in which a document and its work's conversation are open. */

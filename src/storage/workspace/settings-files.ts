@@ -26,8 +26,9 @@ interface SettingsFile<T> {
   readonly initial: T;
   /** Migrates the format of any earlier version. */
   migrate(stored: unknown): T;
+  /** For the author. */
+  readonly name: string;
   readonly damagedWarning: string;
-  readonly refusal: string;
 }
 
 const MODELS: SettingsFile<ModelSettings> = {
@@ -35,8 +36,8 @@ const MODELS: SettingsFile<ModelSettings> = {
   schema: modelSettingsSchema,
   initial: DEFAULT_MODEL_SETTINGS,
   migrate: migrateStoredModelSettings,
+  name: "模型配置",
   damagedWarning: "模型配置已损坏，已备份并恢复默认配置。",
-  refusal: "模型配置无效，无法保存。",
 };
 
 const PREFERENCES: SettingsFile<UserPreferences> = {
@@ -44,8 +45,8 @@ const PREFERENCES: SettingsFile<UserPreferences> = {
   schema: userPreferencesSchema,
   initial: DEFAULT_USER_PREFERENCES,
   migrate: migrateStoredUserPreferences,
+  name: "个人偏好",
   damagedWarning: "个人偏好已损坏，已备份并恢复默认设置。",
-  refusal: "个人偏好无效，无法保存。",
 };
 
 interface SettingsFilesOptions {
@@ -56,16 +57,18 @@ interface SettingsFilesOptions {
 
 /** The files of model settings and preferences. Callers hold the lock of the root files. */
 export class SettingsFiles {
-  private readonly options: SettingsFilesOptions;
+  private readonly models: SettingsRecord<ModelSettings>;
+  private readonly preferences: SettingsRecord<UserPreferences>;
 
-  constructor(options: SettingsFilesOptions) {
-    this.options = options;
+  constructor(private readonly options: SettingsFilesOptions) {
+    this.models = new SettingsRecord(MODELS, options);
+    this.preferences = new SettingsRecord(PREFERENCES, options);
   }
 
   async load(warnings: string[]) {
     return {
-      modelSettings: await this.open(MODELS, warnings),
-      preferences: await this.open(PREFERENCES, warnings),
+      modelSettings: await this.models.load(warnings),
+      preferences: await this.preferences.load(warnings),
     };
   }
 
@@ -84,38 +87,72 @@ export class SettingsFiles {
   }
 
   async saveModelSettings(settings: ModelSettings): Promise<void> {
-    await this.save(MODELS, settings);
+    await this.models.save(settings);
   }
 
   async savePreferences(preferences: UserPreferences): Promise<void> {
-    await this.save(PREFERENCES, preferences);
+    await this.preferences.save(preferences);
+  }
+}
+
+class SettingsRecord<T> {
+  /** What was last read or saved, for a reload whose read fails. */
+  private loaded: T | undefined;
+  /** The app runs on defaults, which must not replace what the device failed to read. */
+  private isUnread = false;
+
+  constructor(
+    private readonly file: SettingsFile<T>,
+    private readonly options: SettingsFilesOptions,
+  ) {}
+
+  /** A failing device keeps the author from these settings, not from the works. */
+  async load(warnings: string[]): Promise<T> {
+    try {
+      this.loaded = await this.open(warnings);
+      this.isUnread = false;
+      return this.loaded;
+    } catch {
+      if (this.loaded !== undefined) return this.loaded;
+      this.isUnread = true;
+      warnings.push(
+        `${this.file.name}暂时无法读取，已使用默认设置；原文件未改动，请重新打开应用。`,
+      );
+      return this.file.initial;
+    }
   }
 
-  private async open<T>(file: SettingsFile<T>, warnings: string[]): Promise<T> {
-    const { backend, corruptBackup } = this.options;
-    if (!(await backend.exists(file.path))) return this.trySave(file, file.initial);
-    const text = await backend.read(file.path);
-    const opened = settingsIn(text, file);
-    if (opened === null) {
-      await corruptBackup.move(file.path);
-      warnings.push(file.damagedWarning);
-      return this.trySave(file, file.initial);
+  async save(settings: T): Promise<void> {
+    const { path, schema, name } = this.file;
+    if (this.isUnread) {
+      throw new QuillmereError("storage", `${name}尚未读取，不能保存修改；请重新打开应用后重试。`);
     }
-    return opened.isOlder ? this.trySave(file, opened.settings) : opened.settings;
+    try {
+      this.loaded = await this.options.writer.writeJson(path, settings, schema);
+    } catch (failure) {
+      if (!(failure instanceof SchemaValidationError)) throw failure;
+      throw new QuillmereError("storage", `${name}无效，无法保存。`, { cause: failure });
+    }
+  }
+
+  private async open(warnings: string[]): Promise<T> {
+    const { backend, corruptBackup } = this.options;
+    const { path, initial, damagedWarning } = this.file;
+    if (!(await backend.exists(path))) return this.write(initial);
+    const opened = settingsIn(await backend.read(path), this.file);
+    if (opened === null) {
+      await corruptBackup.move(path);
+      warnings.push(damagedWarning);
+      return this.write(initial);
+    }
+    return opened.isOlder ? this.write(opened.settings) : opened.settings;
   }
 
   /** A failed write, as on a full disk, must not stop the start; the next start tries again. */
-  private trySave<T>(file: SettingsFile<T>, settings: T): Promise<T> {
-    return this.save(file, settings).catch(() => settings);
-  }
-
-  private async save<T>({ path, schema, refusal }: SettingsFile<T>, settings: T): Promise<T> {
-    try {
-      return await this.options.writer.writeJson(path, settings, schema);
-    } catch (failure) {
-      if (!(failure instanceof SchemaValidationError)) throw failure;
-      throw new QuillmereError("storage", refusal, { cause: failure });
-    }
+  private write(settings: T): Promise<T> {
+    return this.options.writer
+      .writeJson(this.file.path, settings, this.file.schema)
+      .catch(() => settings);
   }
 }
 

@@ -11,6 +11,7 @@ import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container"
 import { useReturnedFocus } from "@/ui/kit/modals/use-returned-focus";
 import { useErrorToast } from "@/ui/kit/toasts/use-error-toast";
 import { useGoBack } from "@/ui/settings/screen";
+import { UnreadableRecord } from "@/ui/settings/unreadable-record";
 import { AnalysisProfiles } from "./profiles/list";
 import { AnalysisResultList } from "./results/list";
 import { AnalysisResultSheet } from "./results/sheet";
@@ -119,6 +120,7 @@ function LoadNotice() {
   return (
     <AnalysisSection title="拆书资料">
       <AnalysisEmpty text={failed ? "拆书资料读取失败，请重试。" : "正在读取导入的短篇与预设…"}>
+        {failed && <UnreadableRecord record="analysis" onSetAside={() => void load()} />}
         {failed && <AppButton label="重新加载" tone="secondary" onPress={() => void load()} />}
       </AnalysisEmpty>
     </AnalysisSection>

@@ -1,9 +1,14 @@
 import { type ReactNode, useState } from "react";
 import { StyleSheet, View } from "react-native";
 import { isBlocked, isChangeInProgress } from "@/application/busy-flags";
-import { type ChatTarget, openConversation } from "@/application/conversation/open-chat";
+import {
+  type ChatTarget,
+  isOpenConversationUnreadable,
+  openConversation,
+} from "@/application/conversation/open-chat";
 import type { AppActions } from "@/application/store";
 import { useAppStore } from "@/ui/app-store";
+import { DamagedRecord } from "@/ui/kit/damaged-record";
 import { useTheme } from "@/ui/theme/provider";
 import { useSessionWebSearch } from "@/ui/web-search/use-run-option";
 import { ConversationComposer } from "./composer/composer";
@@ -59,8 +64,10 @@ export function ChatPage({
   const messagesEmpty = useAppStore((app) => openConversation(app).messages.length === 0);
   const searchesWeb = useAppStore((app) => openConversation(app).webSearchEnabled === true);
   const isChanging = useAppStore(isChangeInProgress);
-  const busy = useAppStore((app) => isBlocked(app, "prompt")) || hasQuestion;
-  const controlsDisabled = useAppStore((app) => isBlocked(app, "model-choice")) || hasQuestion;
+  const isUnreadable = useAppStore(isOpenConversationUnreadable);
+  const isClosed = hasQuestion || isUnreadable;
+  const busy = useAppStore((app) => isBlocked(app, "prompt")) || isClosed;
+  const controlsDisabled = useAppStore((app) => isBlocked(app, "model-choice")) || isClosed;
 
   const { draftKey, draft, setDraft, addToDraft, restoreDraft } = useDraft(target);
   const { model, hasModel, ...modelChoices } = useSelectedModel();
@@ -78,6 +85,7 @@ export function ChatPage({
   const library = target.kind === "library" ? target.selection : undefined;
   return (
     <View style={[styles.page, { backgroundColor: colors.canvas }]}>
+      {isUnreadable && <UnreadableConversation isLibrary={target.kind === "library"} />}
       {notice}
       <ChatMessages
         active={active}
@@ -120,6 +128,21 @@ export function ChatPage({
         onHeightChange={setComposerHeight}
       />
     </View>
+  );
+}
+
+function UnreadableConversation({ isLibrary }: { readonly isLibrary: boolean }) {
+  const isBusy = useAppStore((app) => isBlocked(app, "work-change"));
+  const setAside = useAppStore((app) =>
+    isLibrary ? app.setLibraryConversationAside : app.setConversationAside,
+  );
+  return (
+    <DamagedRecord
+      message="这里的对话记录无法读取，正文不受影响。原记录会换名保留在本机，之后就可以开始新对话。"
+      action="保留原记录，开始新对话"
+      disabled={isBusy}
+      onSetAside={setAside}
+    />
   );
 }
 

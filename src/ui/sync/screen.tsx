@@ -9,6 +9,7 @@ import { ScreenHeader } from "@/ui/kit/controls/screen-header";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { AppToastProvider } from "@/ui/kit/toasts/app-toast";
+import { UnreadableRecord } from "@/ui/settings/unreadable-record";
 import { SyncChangesPanel } from "./changes-panel";
 import { SyncConnectionForm } from "./connection/form";
 import { SyncDevicesPanel } from "./devices-panel";
@@ -74,6 +75,7 @@ function SyncContent() {
       <Text aria-live="polite" style={styles.text}>
         {load.failed ? "无法读取同步状态，请重试。" : "正在读取同步状态…"}
       </Text>
+      {load.failed && <UnreadableRecord record="sync" onSetAside={load.retry} />}
       {load.failed && <AppButton label="重试" tone="secondary" onPress={load.retry} />}
     </View>
   );
@@ -115,6 +117,9 @@ function SyncPages({ status }: { readonly status: SyncStatus }) {
   return (
     <>
       {showsStatus && <SyncStatusCard {...shared} />}
+      {!pending && ["failed", "partial"].includes(status.progress.phase) && (
+        <UnreadableRecord record="sync" onSetAside={() => void send({ operation: "status" })} />
+      )}
       <SyncTabs current={tab} onChange={changeTab} />
       {tab === "overview" && (
         <SyncChangesPanel

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeAll, beforeEach, expect, jest } from "@jest/globals";
@@ -53,6 +53,14 @@ export function storedTexts(): string[] {
 }
 
 type Drawn = string | null | Drawn[] | { type: string; children: Drawn };
+
+/** Empties the files that match, as a power cut does. */
+export function emptyFiles(pattern: RegExp): void {
+  const names = readdirSync(documents(), { recursive: true }).map(String);
+  const matching = names.filter((name) => pattern.test(name));
+  expect(matching).not.toEqual([]);
+  for (const name of matching) writeFileSync(join(documents(), name), "");
+}
 
 /** A browser shows a text that lies outside every `Text`; a phone does not. */
 function looseTexts(drawn: Drawn): string[] {

@@ -2,6 +2,7 @@ import type { Platform } from "@/platform/platform";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import { DeviceFileTreeBackend } from "@/storage/files/backend/device-file-tree-backend";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { operationIds } from "@/storage/files/operation-ids";
 
 /** The workspace's files on a device, as the app has them. */
@@ -9,7 +10,8 @@ export function storageOn({ files, clock, random }: Pick<Platform, "files" | "cl
   const backend = new DeviceFileTreeBackend(files);
   const createOperationId = operationIds(clock, random);
   const writer = new AtomicFileWriter({ backend, createOperationId });
-  return { backend, writer, createOperationId };
+  const corruptBackup = new CorruptFileBackup({ backend, clock });
+  return { backend, writer, createOperationId, corruptBackup };
 }
 
 /** Every file of a folder with its text, by its path. */

@@ -5,7 +5,6 @@ import {
 import type { Platform } from "@/platform/platform";
 import { webDigests } from "@/platform/web-digests";
 import { BookProjectRepository } from "@/storage/books/repository";
-import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
@@ -22,9 +21,7 @@ export function registriesOn(
   marketplace?: MarketplaceInstalls,
 ) {
   const storage = storageOn(device);
-  const { backend } = storage;
   const now = () => new Date(device.clock.now()).toISOString();
-  const corruptBackup = new CorruptFileBackup({ backend, clock: device.clock });
   const blocked = new Set<string>();
   const projects = new CatalogProjectRepository({
     ...storage,
@@ -36,7 +33,7 @@ export function registriesOn(
     },
   });
 
-  const works = { ...storage, now, corruptBackup };
+  const works = { ...storage, now };
   const transactions = new LongProjectTransactions(storage);
   const registries = new RegistryRepository({
     ...works,
@@ -47,7 +44,7 @@ export function registriesOn(
       createCatalogProjectSummary(manifest, projectRootPath(manifest.bookType, manifest.id)),
     createLongSummary: (manifest, index) =>
       createLongProjectSummary(manifest, index, projectRootPath("long", manifest.id)),
-    marketplace: marketplace ?? marketplaceInstalls({ backend, digests: webDigests }),
+    marketplace: marketplace ?? marketplaceInstalls({ ...storage, digests: webDigests }),
   });
 
   let count = 0;
@@ -61,5 +58,5 @@ export function registriesOn(
       return `${prefix}_${count}`;
     },
   });
-  return { ...storage, now, corruptBackup, blocked, projects, registries, coordinator };
+  return { ...storage, now, blocked, projects, registries, coordinator };
 }

@@ -27,6 +27,8 @@ export interface LibraryWorkspace {
   /** What a run of the library's agent is given. */
   readonly context: LibraryAgentWorkspaceSnapshot;
   readonly conversation: Conversation;
+  /** The conversation is an empty stand-in, which can't be saved. */
+  readonly isConversationUnreadable: boolean;
   readonly warnings: readonly string[];
   /** Those of the conversation's active session, oldest first. See `loadProposals` for others. */
   readonly proposals: readonly LibraryProposal[];
@@ -54,6 +56,8 @@ export interface LibraryManagementRepository {
     conversation: Conversation,
     rewrite?: ConversationRewrite,
   ): Promise<void>;
+  /** Keeps an unreadable conversation under another name. The next load begins a new one. */
+  setConversationAside(library: LibraryAddress): Promise<void>;
   /** Gives the selection to show next; null when the library was deleted. */
   manage(
     selection: LibrarySelection,

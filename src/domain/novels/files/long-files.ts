@@ -18,8 +18,10 @@ export const LONG_CHARACTER_OVERVIEW_PATH = "long/characters/overview.md";
 
 export const LongTimestampSchema = workspaceTimestampSchema;
 export const LongTitleSchema = trimmedTextSchema(1, 256);
-export const LongTextSchema = v.pipe(v.string(), v.maxLength(200_000));
-export const LongShortTextSchema = v.pipe(v.string(), v.maxLength(4000));
+export const LONG_TEXT_MAX_LENGTH = 200_000;
+export const LongTextSchema = v.pipe(v.string(), v.maxLength(LONG_TEXT_MAX_LENGTH));
+export const LONG_SHORT_TEXT_MAX_LENGTH = 4000;
+export const LongShortTextSchema = v.pipe(v.string(), v.maxLength(LONG_SHORT_TEXT_MAX_LENGTH));
 
 /** Whether a chapter's body has been written. */
 export const LongChapterBodyStatusSchema = v.picklist(["empty", "written"]);

@@ -62,8 +62,9 @@ test("a novel that is saved and opened at the same time loses neither", async ()
 });
 
 test("a commit returns the versions that its files have from now on", async () => {
-  const { backend, writer } = storageOn(await claimedDevice());
-  const transactions = new LongProjectTransactions({ backend, writer });
+  const storage = storageOn(await claimedDevice());
+  const { backend } = storage;
+  const transactions = new LongProjectTransactions(storage);
   const versions = await transactions.commitLongProjectFiles(NOVEL, WRITES);
   expect([...versions.keys()]).toEqual([...WRITES.keys()]);
   for (const [path, version] of versions) {

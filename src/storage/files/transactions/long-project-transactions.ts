@@ -5,9 +5,10 @@ import {
   type FileTreeBackend,
 } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { readValidatedJson } from "@/storage/files/validated-json";
+import { jsonIn, readValidatedJson } from "@/storage/files/validated-json";
 import { type FolderReplacement, folderReplacement } from "./folder-replacement";
 import {
   intentSchema,
@@ -24,11 +25,16 @@ import {
  * tasks that replay the same change would take each other's staged files.
  */
 export class LongProjectTransactions {
-  private readonly storage: LongProjectStorage;
   private readonly locks = new ProjectOperationQueue();
+  private damagedIntents = 0;
 
-  constructor(storage: LongProjectStorage) {
-    this.storage = storage;
+  constructor(private readonly storage: TransactionStorage) {}
+
+  /** How many changes were given up since the last call, because their record was damaged. */
+  takeDamagedIntents(): number {
+    const count = this.damagedIntents;
+    this.damagedIntents = 0;
+    return count;
   }
 
   /** Gives the new versions of the written files, by their paths in the novel. */
@@ -46,7 +52,11 @@ export class LongProjectTransactions {
    */
   withLock<T>(projectRoot: string, task: (files: LongProjectFiles) => Promise<T>): Promise<T> {
     return this.locks.enqueue(projectRoot, () =>
-      task(new LongProjectFiles(this.storage, projectRoot)),
+      task(
+        new LongProjectFiles(this.storage, projectRoot, () => {
+          this.damagedIntents += 1;
+        }),
+      ),
     );
   }
 }
@@ -54,6 +64,10 @@ export class LongProjectTransactions {
 export interface LongProjectStorage {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
+}
+
+interface TransactionStorage extends LongProjectStorage {
+  readonly corruptBackup: CorruptFileBackup;
 }
 
 interface StagedChange {
@@ -66,12 +80,14 @@ interface StagedChange {
 class LongProjectFiles {
   private readonly backend: FileTreeBackend;
   private readonly writer: AtomicFileWriter;
-  private readonly root: string;
 
-  constructor({ backend, writer }: LongProjectStorage, root: string) {
-    this.backend = backend;
-    this.writer = writer;
-    this.root = root;
+  constructor(
+    private readonly storage: TransactionStorage,
+    private readonly root: string,
+    private readonly reportDamagedIntent: () => void,
+  ) {
+    this.backend = storage.backend;
+    this.writer = storage.writer;
   }
 
   async commitLongProjectFiles(
@@ -102,6 +118,7 @@ class LongProjectFiles {
   async recoverLongProjectFiles(): Promise<void> {
     const path = this.at(LONG_PROJECT_INTENT);
     if (!(await this.backend.exists(path))) return;
+    if (jsonIn(await this.backend.read(path)) === undefined) return this.setIntentAside();
     const intent = await readValidatedJson(this.backend, path, intentSchema);
     if (intent.schemaVersion === 1) {
       for (const write of intent.writes)
@@ -111,6 +128,15 @@ class LongProjectFiles {
       for (const write of intent.writes) await this.replay(write);
     }
     await this.complete(intent);
+  }
+
+  /** For one that is no JSON, which nobody can replay. The texts that it would have moved are kept. */
+  private async setIntentAside(): Promise<void> {
+    const { corruptBackup } = this.storage;
+    const staging = this.at(LONG_PROJECT_STAGING);
+    if (await this.backend.exists(staging)) await corruptBackup.move(staging);
+    await corruptBackup.move(this.at(LONG_PROJECT_INTENT)); // last: without it the next start deletes them
+    this.reportDamagedIntent();
   }
 
   /** Every text of the novel by its path, without temporary and staged files. */

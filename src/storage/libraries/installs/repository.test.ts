@@ -129,7 +129,7 @@ test.each([
   expect((await marketplace.snapshot()).skills).toHaveLength(2);
 });
 
-test("a staged file that no longer fits its hash stops the recovery before anything moves", async () => {
+test("a staged file that no longer fits its hash moves nothing, and blocks no other install", async () => {
   const device = await newDevice();
   const { marketplace, files } = appStorageOn(device);
   let count = 0;
@@ -145,8 +145,10 @@ test("a staged file that no longer fits its hash stops the recovery before anyth
   await stageMarketplaceInstall({ ...files, digests: device.digests }, "op", plans);
   await files.backend.write("catalog-projects/.marketplace-staging/op/1/entries/entry_4.md", "变");
 
-  await expect(marketplace.snapshot()).rejects.toThrow(
-    "技能安装尚未恢复完成，已暂停工作区写入和同步。",
-  );
+  expect((await appStorageOn(device).workspace.bootstrap()).recoveryWarnings).toMatchObject([
+    { message: "上次的技能安装没有完成，其他内容不受影响；可以重新安装该技能。" },
+  ]);
   expect(await files.backend.list("catalog-projects/skills")).toEqual([]);
+  await marketplace.install(GROUP);
+  expect(await files.backend.list("catalog-projects/skills")).toHaveLength(2);
 });

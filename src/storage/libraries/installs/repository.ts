@@ -16,6 +16,7 @@ import { mapWithPauses } from "@/storage/files/map-concurrently";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { LibraryFileAccess, OpenLibrary } from "@/storage/libraries/management/file-access";
 import { nextManifest } from "@/storage/libraries/manifest";
+import { MARKETPLACE_INSTALL_INTENT } from "./intent";
 import { type CreateCatalogId, marketplaceProjectPlans, planEntry } from "./plans";
 import { type InstallFiles, stageMarketplaceInstall } from "./transaction";
 
@@ -100,6 +101,10 @@ export class FileMarketplaceRepository {
     );
     await stageMarketplaceInstall(this.options, createId("entry"), plans);
     await this.snapshot();
+    // The registries go on without an install that they fail to complete.
+    if (await backend.exists(MARKETPLACE_INSTALL_INTENT)) {
+      throw new QuillmereError("storage", "技能安装没有完成，请检查存储空间后重试。");
+    }
     return { title: input.title, ...ids };
   }
 

@@ -29,7 +29,7 @@ export interface InstallFiles extends LibraryFiles {
   readonly digests: Digests;
 }
 
-type ReadFiles = Pick<InstallFiles, "backend" | "digests">;
+type ReadFiles = Omit<InstallFiles, "writer">;
 
 /** For the registry, whose lock keeps two recoveries from overlapping. */
 export function marketplaceInstalls(files: ReadFiles) {
@@ -45,8 +45,11 @@ export async function stageMarketplaceInstall(
   operationId: string,
   plans: readonly ProjectPlan[],
 ): Promise<void> {
-  const { backend, writer, digests } = files;
-  if (await backend.exists(MARKETPLACE_INSTALL_INTENT)) throw failure("请先恢复上次技能安装。");
+  const { backend, writer, corruptBackup, digests } = files;
+  if (await backend.exists(MARKETPLACE_INSTALL_INTENT)) {
+    // Every read of the registries has tried to complete it. The package can be installed anew.
+    await corruptBackup.move(MARKETPLACE_INSTALL_INTENT);
+  }
   const projects = [];
   for (const plan of plans) projects.push(await intentProjectOf(plan, digests));
   const intent = parse(marketplaceInstallIntentSchema, { schemaVersion: 1, operationId, projects });
@@ -70,9 +73,12 @@ export async function stageMarketplaceInstall(
 async function recoverMarketplaceInstall(
   files: ReadFiles,
 ): Promise<MarketplaceInstallIntent | null> {
-  const { backend } = files;
+  const { backend, corruptBackup } = files;
   if (!(await backend.exists(MARKETPLACE_INSTALL_INTENT))) return null;
   try {
+    if (await corruptBackup.moveUnlessJson(MARKETPLACE_INSTALL_INTENT)) {
+      throw failure("The install's record is damaged.");
+    }
     const intent = await readValidatedJson(
       backend,
       MARKETPLACE_INSTALL_INTENT,
@@ -92,7 +98,7 @@ async function recoverMarketplaceInstall(
     }
     return intent;
   } catch (cause) {
-    const message = "技能安装尚未恢复完成，已暂停工作区写入和同步。请重试启动。";
+    const message = "上次的技能安装没有完成，其他内容不受影响；可以重新安装该技能。";
     throw new QuillmereError("storage", message, { cause });
   }
 }

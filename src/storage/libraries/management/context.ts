@@ -53,11 +53,13 @@ export async function buildLibraryContext(
   }
 
   const included = includedEntries(library, readable, selection);
-  const texts = await mapConcurrently(included, async ({ source, entry }) => ({
+  const read = await mapConcurrently(included, async ({ source, entry }) => ({
     source,
     entry,
-    text: await files.content(source, entry),
+    // An unreadable entry is omitted: it must not keep the author from the others, or from the group.
+    text: await files.content(source, entry).catch(() => null),
   }));
+  const texts = read.flatMap(({ text, ...rest }) => (text === null ? [] : [{ ...rest, text }]));
   const total = readable.reduce((sum, one) => sum + one.manifest.entries.length, 0);
   const overview = cut(manifest.overview, LIBRARY_AGENT_OVERVIEW_MAX_CHARACTERS);
   const budget = LIBRARY_AGENT_TOTAL_SNAPSHOT_MAX_CHARACTERS - overview.length;

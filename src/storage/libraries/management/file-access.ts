@@ -101,9 +101,14 @@ export class LibraryFileAccess {
         for (const item of await backend.list(parent)) {
           const { name, path, kind } = assertFileTreeEntry(item, parent);
           if (kind !== "directory") continue;
-          await recoverCatalogLibraryTransaction(this.options, path).catch(() => {
+          try {
+            if (await recoverCatalogLibraryTransaction(this.options, path)) continue;
+            warnings.push(
+              `资料库“${name}”上次的修改没有全部写完，修改记录已损坏并换名保留；请核对最近改动的条目。`,
+            );
+          } catch {
             warnings.push(`资料库“${name}”有未完成的写入，暂时无法打开，请检查存储空间后重试。`);
-          });
+          }
         }
       }
       return warnings;
@@ -111,7 +116,7 @@ export class LibraryFileAccess {
   }
 
   async registrations(): Promise<Registrations> {
-    const stored = await this.options.registries.loadStoredCatalog();
+    const stored = await this.options.registries.loadStoredCatalog().catch(() => null);
     return stored?.libraryProjects ?? this.scannedRegistrations();
   }
 

@@ -75,9 +75,10 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
       const document = await this.readDocument(library, selection);
       const context = await buildLibraryContext(this.files, library, selection);
       const path = conversationPath(library);
-      const { conversation, warnings } = await this.options.conversations.load(path, repair);
+      const opened = await this.options.conversations.open(path, repair);
+      const { conversation, isUnreadable: isConversationUnreadable, warnings } = opened;
       const proposals = await this.proposals.list(library, conversation.activeSessionId);
-      return { document, context, conversation, warnings, proposals };
+      return { document, context, conversation, isConversationUnreadable, warnings, proposals };
     });
   }
 
@@ -121,6 +122,12 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
   ): Promise<void> {
     await this.files.run(address, (library) =>
       this.options.conversations.save(conversationPath(library), conversation, rewrite),
+    );
+  }
+
+  async setConversationAside(address: LibraryAddress): Promise<void> {
+    await this.files.run(address, (library) =>
+      this.options.conversations.setAside(conversationPath(library)),
     );
   }
 
@@ -168,7 +175,10 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
   ): Promise<LibraryDocument> {
     const { manifest } = library;
     const entry = selectedEntry(library, selection.entryId);
-    const content = await this.files.content(library, entry);
+    const content = await this.files.content(library, entry).catch((cause) => {
+      const message = `条目“${entry?.title}”的正文文件缺失或无法读取，其他条目不受影响。`;
+      throw new QuillmereError("storage", message, { cause });
+    });
     return {
       selection,
       title: entry?.title ?? OVERVIEW_TITLES[selection.domain],

@@ -4,6 +4,7 @@ import { serializeJson } from "@/domain/core/text/json-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { CATALOG_MANIFEST_FILE, catalogManifestPath } from "@/storage/files/layout/catalog-paths";
 import { readValidatedJson } from "@/storage/files/validated-json";
 import { WriteVerificationError } from "@/storage/files/write-verification";
@@ -19,6 +20,7 @@ export const CATALOG_LIBRARY_INTENT_PATH = "transactions/catalog-library-intent.
 export interface LibraryFiles {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
 }
 
 /**
@@ -49,17 +51,20 @@ export async function commitCatalogLibraryTransaction(
 
 /**
  * Completes an interrupted change. Whoever writes into a library calls it first: a later replay
- * would put the older manifest and text back.
+ * would put the older manifest and text back. False for a change that nobody can complete, since its
+ * intent is no JSON: that is set aside.
  */
 export async function recoverCatalogLibraryTransaction(
   files: LibraryFiles,
   root: string,
-): Promise<void> {
+): Promise<boolean> {
   const path = intentPath(root);
-  if (!(await files.backend.exists(path))) return;
+  if (!(await files.backend.exists(path))) return true;
+  if (await files.corruptBackup.moveUnlessJson(path)) return false;
   const intent = await readValidatedJson(files.backend, path, catalogLibraryIntentSchema);
   validatePlan(intent, await plannedManifestText(files, root, intent));
   await applyIntent(files, root, intent);
+  return true;
 }
 
 async function plannedManifestText(

@@ -1,8 +1,13 @@
 import { parse } from "@/domain/core/schema";
+import { textStart } from "@/domain/core/text/cut-text";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
-import type { LongCharacterFiles } from "@/domain/novels/characters";
+import {
+  LONG_ALIAS_MAX_LENGTH,
+  LONG_MAX_ALIASES,
+  type LongCharacterFiles,
+} from "@/domain/novels/characters";
 import {
   canonicalChapterFiles,
   canonicalCharacterContinuity,
@@ -53,7 +58,10 @@ export function convertedNovel(old: SecondIndex, files: MovedFiles): ConvertedNo
       path: LONG_CHARACTER_OVERVIEW_PATH,
     }),
     characterTypes: sortAndNumber(old.characterTypes, "order"),
-    characters: numberWithin(old.characters, "order", ({ group }) => group),
+    characters: numberWithin(old.characters, "order", ({ group }) => group).map((character) => ({
+      ...character,
+      aliases: soundAliases(character.aliases),
+    })),
     worldbuilding: sortAndNumber(old.worldbuilding, "order").map((category) =>
       worldbuildingCategory(category, files),
     ),
@@ -71,6 +79,12 @@ export function convertedNovel(old: SecondIndex, files: MovedFiles): ConvertedNo
     },
   });
   return { index: parse(canonicalLongWorkspaceIndexSchema, index), commits };
+}
+
+/** Earlier versions took repeated aliases, and longer ones. */
+function soundAliases(aliases: readonly string[]): readonly string[] {
+  const cut = aliases.map((alias) => textStart(alias, LONG_ALIAS_MAX_LENGTH).trim());
+  return [...new Set(cut)].slice(0, LONG_MAX_ALIASES);
 }
 
 function chapterFiles(old: SecondIndex["chapters"][number], files: MovedFiles): LongChapterFiles {

@@ -1,6 +1,11 @@
 import { grouped } from "@/domain/core/lists/grouped";
+import { textStart } from "@/domain/core/text/cut-text";
 import { numberWithin, sortAndNumber } from "@/domain/novels/changes/kept-parts";
-import { longStoryPlotBodyFileId } from "@/domain/novels/files/long-files";
+import {
+  LONG_SHORT_TEXT_MAX_LENGTH,
+  LONG_TEXT_MAX_LENGTH,
+  longStoryPlotBodyFileId,
+} from "@/domain/novels/files/long-files";
 import { longBodyDirectory } from "@/domain/novels/files/long-layout";
 import {
   deriveLongForeshadowingStatusFromCommittedBeats,
@@ -17,7 +22,10 @@ import { type LedgerDecisions, ledgerDecisions } from "./ledger-decisions";
 import type { MovedFiles } from "./moved-files";
 import type { OldConnection, SecondIndex } from "./version-2-records";
 
-/** Old orders had gaps, and chapters were counted through the whole book. */
+/**
+ * Old orders had gaps, and chapters were counted through the whole book. What today's rules refuse is
+ * cut or dropped, since one planning note must not cost the author the novel; the copy keeps it all.
+ */
 export function convertedPlot({ plot, ledger }: SecondIndex, files: MovedFiles): LongPlot {
   const decisions = ledgerDecisions(ledger.commits);
   return {
@@ -32,7 +40,7 @@ export function convertedPlot({ plot, ledger }: SecondIndex, files: MovedFiles):
         path: `${longBodyDirectory("story-plots", storyPlot.id)}/body.md`,
       }),
     })),
-    eventConnections: plot.connections.map(eventConnection),
+    eventConnections: soundConnections(plot.connections.map(eventConnection)),
     narrativePlacements: narrativePlacements(plot, decisions),
     foreshadowing: foreshadowing(plot, decisions, files),
   };
@@ -48,7 +56,10 @@ function storyEvents({ events, storyPlots }: OldPlot, files: MovedFiles): LongSt
     return {
       id,
       title,
-      summary: [summary, files.textOf(file)].filter((text) => text !== "").join("\n\n"),
+      summary: textStart(
+        [summary, files.textOf(file)].filter((text) => text !== "").join("\n\n"),
+        LONG_TEXT_MAX_LENGTH,
+      ),
       timeMode: "unknown",
       timeLabel: "",
       storyOrder: i + 1,
@@ -68,13 +79,41 @@ const CONNECTION_TYPES: Readonly<Record<OldConnection["kind"], LongEventConnecti
 };
 
 function eventConnection(old: OldConnection): LongEventConnection {
+  const note = old.kind === "contrast" ? `对照：${old.summary}` : old.summary;
   return {
     id: old.id,
     sourceEventId: old.fromEventId,
     targetEventId: old.toEventId,
     type: CONNECTION_TYPES[old.kind],
-    note: old.kind === "contrast" ? `对照：${old.summary}` : old.summary,
+    note: textStart(note, LONG_SHORT_TEXT_MAX_LENGTH),
   };
+}
+
+/** Without those that repeat another, and without each "before" that closes a cycle. */
+function soundConnections(
+  connections: readonly LongEventConnection[],
+): readonly LongEventConnection[] {
+  const seen = new Set<string>();
+  const followers = new Map<string, string[]>();
+  return connections.filter(({ type, sourceEventId, targetEventId }) => {
+    const key = [sourceEventId, targetEventId, type].join();
+    if (seen.has(key)) return false;
+    seen.add(key);
+    if (type !== "before") return true;
+    if (leadsTo(followers, targetEventId, sourceEventId)) return false;
+    followers.set(sourceEventId, [...(followers.get(sourceEventId) ?? []), targetEventId]);
+    return true;
+  });
+}
+
+function leadsTo(
+  followers: ReadonlyMap<string, readonly string[]>,
+  from: string,
+  to: string,
+): boolean {
+  const reached = new Set([from]);
+  for (const event of reached) for (const next of followers.get(event) ?? []) reached.add(next);
+  return reached.has(to);
 }
 
 function narrativePlacements(
@@ -89,7 +128,7 @@ function narrativePlacements(
       orderInChapter: placement.order,
       mode: "scene",
       disclosure: "full",
-      writingPrompt: placement.purpose,
+      writingPrompt: textStart(placement.purpose, LONG_SHORT_TEXT_MAX_LENGTH),
       ...decisions.onPlacement(placement),
     }),
   );
@@ -110,13 +149,13 @@ function foreshadowing(
       eventId: beat.eventId,
       placementId: null,
       plannedScope: "",
-      note: beat.summary,
+      note: textStart(beat.summary, LONG_SHORT_TEXT_MAX_LENGTH),
       ...decisions.onBeat(beat),
     }));
     return {
       id,
       title,
-      coreQuestion: files.textOf(overview),
+      coreQuestion: textStart(files.textOf(overview), LONG_TEXT_MAX_LENGTH),
       truthEventId: null,
       expectedReaderEffect: "",
       status:

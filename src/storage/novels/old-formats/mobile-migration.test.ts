@@ -38,6 +38,39 @@ test.each([1, 2] as const)("a novel of version %i keeps every text", (version) =
   expect(index.ledger.committedThroughChapterId).toBe("chapter_2");
 });
 
+test("planning notes that today's rules refuse are cut or dropped, and cost no novel", () => {
+  const old = oldNovel(2);
+  const index = JSON.parse((old.get("long/index.json") ?? "").slice(1));
+  const { characters, plot } = index;
+  characters[0].aliases = ["阿青", "小沈", "阿青", "长".repeat(200)];
+  const link = (n: number, from: number, to: number, kind: string) => ({
+    ...{ id: `connection_${n}`, fromEventId: `event_${from}`, toEventId: `event_${to}` },
+    ...{ kind, order: n, summary: "注".repeat(5000) },
+  });
+  plot.connections = [
+    link(1, 1, 2, "causal"),
+    link(2, 1, 2, "causal"),
+    link(3, 1, 2, "temporal"),
+    link(4, 2, 3, "temporal"),
+    link(5, 3, 1, "temporal"),
+    link(6, 1, 3, "temporal"),
+  ];
+  plot.placements[0].purpose = "写".repeat(5000);
+  old.set("long/index.json", JSON.stringify(index));
+
+  const novel = migrateMobileLongProject(old).index;
+  expect(novel.characters[0]?.aliases).toEqual(["阿青", "小沈", "长".repeat(120)]);
+  const { eventConnections, narrativePlacements } = novel.plot;
+  expect(eventConnections.map(({ id }) => id)).toEqual([
+    "connection_1",
+    "connection_3",
+    "connection_4",
+    "connection_6",
+  ]);
+  expect(eventConnections[0]?.note).toHaveLength(4000);
+  expect(narrativePlacements.some(({ writingPrompt }) => writingPrompt.length === 4000)).toBe(true);
+});
+
 test("scenes and beats of recorded chapters are decided by the commit of their chapter", () => {
   const { index, writes } = migrateMobileLongProject(oldNovel(2));
   const { narrativePlacements, foreshadowing, storyEvents, eventConnections } = index.plot;

@@ -35,7 +35,10 @@ export class AgentQuestionRepository {
     });
   }
 
-  /** The oldest first. Only the files of the wanted ones are opened. */
+  /**
+   * The oldest first. Only the files of the wanted ones are opened. One that can't be read is left out,
+   * since the proposals are loaded together with the questions, and must not vanish with it.
+   */
   list(
     type: WorkspaceType,
     projectId: string,
@@ -46,11 +49,11 @@ export class AgentQuestionRepository {
       const names = await listRecordNames(this.options.backend, folder);
       const questions = await mapConcurrently(
         names.filter((name) => name.startsWith("question_") && isWanted(name)),
-        (id) => this.loadUnlocked(type, projectId, id),
+        (id) => this.loadUnlocked(type, projectId, id).catch(() => null),
       );
-      return questions.toSorted(
-        (a, b) => a.createdAt.localeCompare(b.createdAt) || a.id.localeCompare(b.id),
-      );
+      return questions
+        .filter((question) => question !== null)
+        .toSorted((a, b) => a.createdAt.localeCompare(b.createdAt) || a.id.localeCompare(b.id));
     });
   }
 

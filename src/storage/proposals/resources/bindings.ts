@@ -13,6 +13,7 @@ import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import {
   PROJECT_AGENT_RESOURCES_FILE,
   PROJECT_MANIFEST_FILE,
@@ -28,6 +29,7 @@ import type { NovelRecords } from "@/storage/novels/records";
 export interface AgentResourceStorageOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
   readonly queue: ProjectOperationQueue;
   readonly novels: Pick<NovelRecords, "open" | "commit">;
   /** Throws while the work is locked. */
@@ -119,6 +121,7 @@ export class AgentResourceStorage {
     const { manifest, index } = await this.openNovel(bindings.projectId);
     const updatedAt = nextLongRevision(index.updatedAt, bindings.updatedAt);
     const saved = { ...bindings, updatedAt };
+    await this.keepUnreadable(bindings);
     await this.options.novels.commit(
       parse(LongProjectManifestSchema, { ...manifest, ...librariesOf(saved) }),
       { ...index, updatedAt },
@@ -135,16 +138,24 @@ export class AgentResourceStorage {
     return novel;
   }
 
+  /** Bindings that can't be read count as none: the work's chats must go on without them. */
   private async read(
     projectId: string,
     type: WorkspaceType,
     workUpdatedAt: string,
   ): Promise<AgentResourceBindings> {
+    const stored = await this.readFile(projectId, type).catch(() => null);
+    return stored ?? createEmptyAgentResourceBindings(projectId, type, workUpdatedAt);
+  }
+
+  /** Null when there is no file. */
+  private async readFile(
+    projectId: string,
+    type: WorkspaceType,
+  ): Promise<AgentResourceBindings | null> {
     const { backend } = this.options;
     const path = projectAgentResourcesPath(type, projectId);
-    if (!(await backend.exists(path))) {
-      return createEmptyAgentResourceBindings(projectId, type, workUpdatedAt);
-    }
+    if (!(await backend.exists(path))) return null;
     const stored = await readValidatedJson(backend, path, agentResourceBindingsSchema);
     if (stored.projectId !== projectId || stored.workspaceType !== type) {
       throw new InvalidWorkspaceJsonError(path);
@@ -152,8 +163,17 @@ export class AgentResourceStorage {
     return stored;
   }
 
-  private write(bindings: AgentResourceBindings): Promise<AgentResourceBindings> {
+  /** Until the author binds libraries anew, the file stays in place, where sync sees that it is damaged. */
+  private async keepUnreadable({ projectId, workspaceType }: AgentResourceBindings): Promise<void> {
+    const path = projectAgentResourcesPath(workspaceType, projectId);
+    await this.readFile(projectId, workspaceType).catch(() =>
+      this.options.corruptBackup.move(path),
+    );
+  }
+
+  private async write(bindings: AgentResourceBindings): Promise<AgentResourceBindings> {
     const path = projectAgentResourcesPath(bindings.workspaceType, bindings.projectId);
+    await this.keepUnreadable(bindings);
     return this.options.writer.writeJson(path, bindings, agentResourceBindingsSchema);
   }
 }

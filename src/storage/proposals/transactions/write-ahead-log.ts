@@ -50,6 +50,9 @@ const INTENT_FILES = [
   PROJECT_APPEND_INTENT_FILE,
 ];
 
+const DAMAGED_INTENT =
+  "一部作品上次的智能体修改没有全部写完，修改记录已损坏并换名保留；作品可以继续编辑，请核对最近批准的修改。";
+
 /**
  * Makes a change of several files atomic: the whole change is stored as an intent, then applied, and
  * the work stays locked for as long as the intent may be on disk. Callers hold the work's queue.
@@ -79,14 +82,18 @@ export class WriteAheadLog<Intent extends Work> {
     }
   }
 
-  /** Replays an intent that was left behind. A corrupt one is backed up, and keeps the work locked. */
+  /**
+   * Replays an intent that was left behind. One that doesn't fit is backed up, and keeps the work
+   * locked; one that is no JSON can't be replayed by anybody, so it only is backed up.
+   */
   async recover(work: Work): Promise<IntentRecovery> {
     const { locks, corruptBackup } = this.options;
     const { file, lockedProjects, rivalFiles, warnings } = this.kind;
     const name = workspaceBaseName(file);
     const pending = await this.pendingNames(work);
     const hasIntent = pending.includes(name);
-    if (!hasIntent && !pending.some((other) => other.startsWith(`${name}.corrupt-`))) {
+    const hasBackup = pending.some((other) => other.startsWith(`${name}.corrupt-`));
+    if (!hasIntent && !(hasBackup && (await corruptBackup.hasJson(this.intentPath(work))))) {
       lockedProjects.delete(work.projectId);
       return { recovered: false, locked: false, warnings: [] };
     }
@@ -95,6 +102,10 @@ export class WriteAheadLog<Intent extends Work> {
     if (!hasIntent) return lockedWith(warnings.unresolvedBackup);
     const hasRival = rivalFiles.some((rival) => pending.includes(workspaceBaseName(rival)));
     if (hasRival || locks.appends.isLocked(work.projectId)) return lockedWith(warnings.rival);
+    if (await corruptBackup.moveUnlessJson(this.intentPath(work))) {
+      const { locked } = await this.recover(work); // an earlier backup may lock the work
+      return { recovered: false, locked, warnings: [DAMAGED_INTENT] };
+    }
     const intent = await this.readIntent(work);
     if (intent === null) {
       return lockedWith(warnings.corrupt(await corruptBackup.move(this.intentPath(work))));

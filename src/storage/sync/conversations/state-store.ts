@@ -8,9 +8,9 @@ import type { ConversationSyncStateStore } from "@/domain/sync/conversations/por
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 
-const STATE_PATH = "config/device-sync-conversations.json";
+export const CONVERSATION_SYNC_STATE_PATH = "config/device-sync-conversations.json";
 
-/** A damaged file is never reset: reading fails until it is repaired or removed. */
+/** A damaged file is never reset: reading fails until the author has it set aside. */
 export class MobileConversationSyncStateStore implements ConversationSyncStateStore {
   /** Valid while the file has the same text. */
   private cached: { readonly raw: string; readonly state: ConversationSyncLocalState } | null =
@@ -22,8 +22,8 @@ export class MobileConversationSyncStateStore implements ConversationSyncStateSt
   ) {}
 
   async read(): Promise<ConversationSyncLocalState | null> {
-    if (!(await this.backend.exists(STATE_PATH))) return null;
-    const raw = await this.backend.read(STATE_PATH);
+    if (!(await this.backend.exists(CONVERSATION_SYNC_STATE_PATH))) return null;
+    const raw = await this.backend.read(CONVERSATION_SYNC_STATE_PATH);
     if (this.cached?.raw !== raw) {
       this.cached = { raw, state: parse(conversationSyncLocalStateSchema, JSON.parse(raw)) };
     }
@@ -34,7 +34,7 @@ export class MobileConversationSyncStateStore implements ConversationSyncStateSt
     const valid = parse(conversationSyncLocalStateSchema, state);
     const raw = stableSyncJson(valid);
     this.cached = null;
-    await this.writer.write(STATE_PATH, raw);
+    await this.writer.write(CONVERSATION_SYNC_STATE_PATH, raw);
     this.cached = { raw, state: valid };
   }
 

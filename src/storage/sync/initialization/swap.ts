@@ -7,8 +7,9 @@ import type { Digests } from "@/platform/platform";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
-import { readValidatedJson } from "@/storage/files/validated-json";
+import { jsonIn, readValidatedJson } from "@/storage/files/validated-json";
 import { InitializationInspector } from "./inspection";
 import { initializationStagingBackend } from "./staging-backend";
 import {
@@ -16,6 +17,7 @@ import {
   INITIALIZATION_INTENT,
   INITIALIZATION_ROOT,
   isTargetPath,
+  REPLACED_TARGETS,
   REQUIRED_TARGETS,
   STAGING_TREE,
   targets,
@@ -43,6 +45,7 @@ const intentSchema = v.strictObject({
 export interface InitializationSwapOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
+  readonly corruptBackup: CorruptFileBackup;
   readonly digests: Digests;
   /** Clears what else refers to the old data. It runs before the intent is deleted, and may be repeated. */
   afterSwap(): Promise<void>;
@@ -87,6 +90,8 @@ export class InitializationSwap {
   async recoverInitializationData(): Promise<void> {
     const { backend, writer, afterSwap } = this.options;
     if (!(await backend.exists(INITIALIZATION_INTENT))) return;
+    await this.repairIntent();
+    if (!(await backend.exists(INITIALIZATION_INTENT))) return;
     const intent = await readValidatedJson(backend, INITIALIZATION_INTENT, intentSchema);
     if (intent.phase === "applying") {
       for (const target of intent.targets) await this.swap(target);
@@ -100,6 +105,29 @@ export class InitializationSwap {
     await afterSwap();
     await backend.delete(INITIALIZATION_ROOT);
     await backend.delete(INITIALIZATION_INTENT);
+  }
+
+  /**
+   * Makes an intent that is no JSON anew: a target whose replacement isn't staged any more is done.
+   * Without any staged data the swap had ended, and the intent is only set aside.
+   */
+  private async repairIntent(): Promise<void> {
+    const { backend, writer, corruptBackup } = this.options;
+    if (jsonIn(await backend.read(INITIALIZATION_INTENT)) !== undefined) return;
+    if (!(await backend.exists(INITIALIZATION_ROOT))) {
+      await corruptBackup.move(INITIALIZATION_INTENT);
+      return;
+    }
+    await corruptBackup.copy(INITIALIZATION_INTENT);
+    const listed = await mapConcurrently(await targets(backend), async (path) => {
+      const hasReplacement = await backend.exists(joinWorkspacePath(STAGING_TREE, path));
+      const isReplaced = REPLACED_TARGETS.includes(path) && !hasReplacement;
+      const isDisplaced = await backend.exists(joinWorkspacePath(DISPLACED_TREE, path));
+      const hadOriginal = !isReplaced && (isDisplaced || (await backend.exists(path)));
+      return { path, hadOriginal, hasReplacement };
+    });
+    const intent = { schemaVersion: 1, phase: "applying", targets: listed };
+    await writer.writeJson(INITIALIZATION_INTENT, intent, intentSchema);
   }
 
   private async assertUnchanged(fingerprint: string): Promise<void> {

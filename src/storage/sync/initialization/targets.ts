@@ -40,6 +40,15 @@ export const REQUIRED_TARGETS: readonly string[] = [
   SYNC_METADATA_FILE,
 ];
 
+/** Those that the new data always has. The others are only moved away. */
+export const REPLACED_TARGETS: readonly string[] = [
+  PROJECTS_ROOT,
+  DOCUMENT_FILE_NAME,
+  CONVERSATION_FILE_NAME,
+  LEGACY_WORKSPACE_IMPORT_MARKER_FILE,
+  SYNC_METADATA_FILE,
+];
+
 /** All that an initialisation replaces. Intents of earlier versions lack the last five. */
 const FIXED_TARGETS: readonly string[] = [
   ...REQUIRED_TARGETS,

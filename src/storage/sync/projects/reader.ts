@@ -108,6 +108,10 @@ export class SyncProjectReader {
     await this.files.store(root, texts).catch(() => {});
   }
 
+  async keyOf(root: string, kind: SyncProjectKind): Promise<string> {
+    return syncKey({ kind, id: (await this.identify(root, kind)).id });
+  }
+
   /** Finds an item's folder by the manifests alone. */
   async locate(key: string): Promise<ProjectLocation | null> {
     const kind = projectKindOfKey(key);

@@ -14,9 +14,18 @@ import { SplitJsonFile, type SplitJsonFileOptions } from "./split-json-file";
 export const SYNC_METADATA_FILE = "config/device-sync.json";
 const PARTS_FOLDER = "config/device-sync-parts";
 
+/** Past the cache, and with API keys sealed. Null when there is no file. */
+export async function readStoredMetadata(
+  files: SplitJsonFileOptions,
+): Promise<SyncMetadata | null> {
+  if (!(await files.backend.exists(SYNC_METADATA_FILE))) return null;
+  const file = new SplitJsonFile(SYNC_METADATA_FILE, PARTS_FOLDER, files);
+  return parse(syncMetadataSchema, await file.read());
+}
+
 /**
- * This device's sync settings, baselines and history, with API keys sealed. A damaged file is never
- * reset: a new one would lose the history, and the device's identity with it.
+ * This device's sync settings, baselines and history, with API keys sealed. Only the author can have a
+ * damaged file set aside: a new one loses the history, and the device's identity with it.
  */
 export class MobileSyncMetadataStore implements SyncMetadataStore {
   private readonly file: SplitJsonFile;

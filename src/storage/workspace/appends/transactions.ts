@@ -7,7 +7,6 @@ import {
 import type { BookProjectRepository } from "@/storage/books/repository";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { workspaceBaseName, workspaceParentPath } from "@/storage/files/backend/file-tree-paths";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import {
   projectAppendIntentPath,
@@ -28,12 +27,16 @@ export interface ProjectAppendOptions {
   readonly syncBlock: ProjectSyncBlock;
 }
 
+const DAMAGED_INTENT =
+  "一部作品上次追加的正文没有写完，追加记录已损坏并换名保留；作品可以继续编辑，请核对最近的正文。";
+
 /**
  * Replays appends that a crash interrupted in an earlier version. No current code writes these
  * intents, but an author may upgrade from such a version.
  *
- * A work stays locked until its append is replayed. A corrupt intent is backed up, and keeps the
- * work locked at every start for as long as the backup exists.
+ * A work stays locked until its append is replayed. An intent that doesn't fit is backed up, and
+ * keeps the work locked at every start for as long as the backup exists. One that is no JSON can't be
+ * replayed by anybody, so it only is backed up.
  */
 export class ProjectAppendTransactionCoordinator {
   private readonly options: ProjectAppendOptions;
@@ -68,16 +71,21 @@ export class ProjectAppendTransactionCoordinator {
   }
 
   async recover(type: WorkspaceType, projectId: string): Promise<ProjectRecovery> {
+    const { backend, corruptBackup } = this.options;
     const path = projectAppendIntentPath(type, projectId);
-    if (!(await this.options.backend.exists(path))) {
-      if (!(await this.hasBackupOf(path))) return { recovered: false, locked: false, warnings: [] };
+    if (!(await backend.exists(path))) {
+      if (!(await corruptBackup.hasJson(path))) return this.unlocked(projectId);
       const warning = `作品 ${projectId} 存在未解决的损坏追加事务，编辑保持锁定。`;
       return this.keepLocked(projectId, warning);
     }
     this.lockProject(projectId);
+    if (await corruptBackup.moveUnlessJson(path)) {
+      const { locked } = await this.recover(type, projectId); // an earlier backup may lock the work
+      return { recovered: false, locked, warnings: [DAMAGED_INTENT] };
+    }
     const intent = await this.readIntent(path, type, projectId);
     if (intent === null) {
-      const backup = await this.options.corruptBackup.move(path);
+      const backup = await corruptBackup.move(path);
       const warning = `作品 ${projectId} 的追加事务损坏，已备份到 ${backup}；编辑保持锁定。`;
       return this.keepLocked(projectId, warning);
     }
@@ -107,9 +115,10 @@ export class ProjectAppendTransactionCoordinator {
     return { recovered: false, locked: true, warnings: [warning] };
   }
 
-  private async hasBackupOf(path: string): Promise<boolean> {
-    const siblings = await this.options.backend.listStrict(workspaceParentPath(path));
-    return siblings.some(({ name }) => name.startsWith(`${workspaceBaseName(path)}.corrupt-`));
+  /** Also lifts the lock that an earlier look at a failing disk has left. */
+  private unlocked(projectId: string): ProjectRecovery {
+    this.lockedProjects.delete(projectId);
+    return { recovered: false, locked: false, warnings: [] };
   }
 
   /** Null for an intent that is corrupt or does not fit its work. */

@@ -18,11 +18,9 @@ import { isDamagedManifest } from "@/storage/conversations/manifest";
 import {
   ConversationRepository,
   type ConversationRepositoryOptions,
+  type OpenedConversation,
 } from "@/storage/conversations/repository";
-import {
-  LegacyConversationUnavailableError,
-  restoreMissingRootConversationBlobs,
-} from "./recovery";
+import { restoreMissingRootConversationBlobs } from "./recovery";
 import { CONVERSATION_FILE_NAME } from "./root-files";
 
 const PATH = CONVERSATION_FILE_NAME;
@@ -30,33 +28,31 @@ const INDEX_IS_MISSING = "会话索引缺失，原始数据已保留，请恢复
 const BLOBS_ARE_MISSING = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
 
 /**
- * The conversation in the root files. When its blobs cannot be read it is left untouched, and
- * saves are refused.
+ * The conversation in the root files. One that can't be read is left untouched, and an empty one
+ * stands in for it, so that the root text still opens.
  */
 export class LegacyConversation {
   private readonly options: ConversationRepositoryOptions;
   private conversations: ConversationRepository;
-  private isUnavailable = false;
 
   constructor(options: ConversationRepositoryOptions) {
     this.options = options;
     this.conversations = new ConversationRepository(options);
   }
 
-  assertAvailable(): void {
-    if (this.isUnavailable) {
-      throw new QuillmereError(
-        "storage",
-        "旧版会话尚未恢复，已停止旧版正文与会话写入；请恢复备份后重新加载。",
-      );
+  async load(warnings: string[]): Promise<Omit<OpenedConversation, "warnings">> {
+    try {
+      return { conversation: await this.open(warnings), isUnreadable: false };
+    } catch {
+      return { conversation: createEmptyConversation(this.options.now()), isUnreadable: true };
     }
   }
 
-  async load(warnings: string[]): Promise<Conversation> {
-    this.isUnavailable = true;
-    const conversation = await this.open(warnings);
-    this.isUnavailable = false;
-    return conversation;
+  /** Keeps an unreadable conversation under other names, so that the next load begins a new one. */
+  async setAside(): Promise<void> {
+    if (!(await this.load([])).isUnreadable) return;
+    const { corruptBackup } = this.options;
+    await this.conversations.files.moveAway(PATH, (file) => corruptBackup.move(file));
   }
 
   async save(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
@@ -86,7 +82,7 @@ export class LegacyConversation {
     const { files } = this.conversations;
     if (!(await this.options.backend.exists(PATH))) {
       if (await files.hasSegments(PATH)) {
-        throw new LegacyConversationUnavailableError(INDEX_IS_MISSING);
+        throw new QuillmereError("storage", INDEX_IS_MISSING);
       }
       return this.createEmpty();
     }
@@ -98,7 +94,12 @@ export class LegacyConversation {
     if (wasInterrupted) warnings.push("上次执行已中断，已保存的内容已保留。");
     const isOlder = !stored.segmented && allConversationMessages(conversation).length > 0;
     if (wasInterrupted || isOlder) {
-      conversation = await files.write(PATH, conversation, WITHOUT_COLLECTION);
+      try {
+        conversation = await files.write(PATH, conversation, WITHOUT_COLLECTION);
+      } catch {
+        // On a full disk the conversation is readable all the same; the next start tries again.
+        return conversation;
+      }
     }
     warnings.push(...(await files.collectGarbage(PATH)));
     return conversation;
@@ -118,7 +119,7 @@ export class LegacyConversation {
         return null;
       }
       if (!(await restoreMissingRootConversationBlobs(this.options, text))) {
-        throw new LegacyConversationUnavailableError(BLOBS_ARE_MISSING, cause);
+        throw new QuillmereError("storage", BLOBS_ARE_MISSING, { cause });
       }
       const restored = await files.read(PATH, text);
       warnings.push("已从本地迁移备份恢复旧版会话，原始记录已保留。");

@@ -1,6 +1,8 @@
 import { bookProjectManifestSchema } from "@/domain/books/manifest";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
+import { workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
+import { PROJECT_PREFIX } from "@/domain/core/workspace-records";
 import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { readConversationFile } from "@/storage/conversations/reader";
@@ -63,13 +65,19 @@ export async function shouldImportLegacyWorkspace(
 /** The work that already holds what the root files hold, if any. Fails when it cannot tell. */
 export async function importedProjectId(backend: FileTreeBackend): Promise<string | null> {
   const nextId = await readNextImportId(backend);
-  if (nextId === null) return (await hasFirstImport(backend)) ? LEGACY_PROJECT_ID : null;
+  if (nextId === undefined) return (await hasFirstImport(backend)) ? LEGACY_PROJECT_ID : null;
+  // With a damaged id, a second copy of the text does less harm than losing the only one.
+  if (nextId === null) return null;
   return (await backend.exists(projectRootPath("short", nextId))) ? nextId : null;
 }
 
-export async function readNextImportId(backend: FileTreeBackend): Promise<string | null> {
-  if (!(await backend.exists(NEXT_IMPORT_FILE_NAME))) return null;
-  return (await backend.read(NEXT_IMPORT_FILE_NAME)).trim();
+/** Undefined when there is no file, and null for a damaged one. */
+export async function readNextImportId(
+  backend: FileTreeBackend,
+): Promise<string | null | undefined> {
+  if (!(await backend.exists(NEXT_IMPORT_FILE_NAME))) return undefined;
+  const projectId = (await backend.read(NEXT_IMPORT_FILE_NAME)).trim();
+  return workspaceIdHasPrefix(projectId, PROJECT_PREFIX.short) ? projectId : null;
 }
 
 /** A selected model is no content: the app selects one by itself as soon as there is any. */

@@ -1,6 +1,5 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
-import { QuillmereError } from "@/domain/core/app-error";
 import { ConversationBlobStore } from "@/storage/conversations/blob-store";
 import { ConversationFileStore } from "@/storage/conversations/file-store";
 import { conversationMigrationArchiveSchema } from "@/storage/conversations/files";
@@ -14,15 +13,6 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { readValidatedJson } from "@/storage/files/validated-json";
 import { DryRunBackend } from "./dry-run-backend";
 import { APPEND_INTENT_FILE_NAME, CONVERSATION_FILE_NAME } from "./root-files";
-
-/** The root conversation cannot be read. The works are not affected. */
-export class LegacyConversationUnavailableError extends QuillmereError {
-  override readonly name = "LegacyConversationUnavailableError";
-
-  constructor(message: string, cause?: unknown) {
-    super("storage", message, { cause });
-  }
-}
 
 interface Storage {
   readonly backend: FileTreeBackend;

@@ -10,6 +10,7 @@ import {
   LEGACY_PROJECT_ID,
 } from "@/domain/templates/book-template";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
+import { unreadableConversation } from "@/storage/conversations/unreadable-conversation";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
@@ -81,12 +82,16 @@ export class RootContent {
     });
   }
 
+  setConversationAside(): Promise<void> {
+    return this.withLock(() => this.options.legacy.setConversationAside());
+  }
+
   /** Creates a short story from the root files, if they hold anything that no work has yet. */
   importIfDue(warnings: string[]): Promise<void> {
-    const { backend, importMarker, legacy, projects, writer, now } = this.options;
+    const { backend, importMarker, projects, writer, now } = this.options;
     return this.withLock(async () => {
       if (!(await shouldImportLegacyWorkspace(backend, importMarker))) return;
-      const { document, conversation, recoveryWarnings } = await legacy.bootstrap();
+      const { document, conversation, recoveryWarnings } = await this.loadForImport(warnings);
       warnings.push(...recoveryWarnings);
       // The check above counts a conversation that it failed to read as content.
       if (document === DEFAULT_DOCUMENT && !hasConversationContent(conversation)) return;
@@ -125,6 +130,20 @@ export class RootContent {
     return createLegacyShortProjectTemplate({ ...empty, projectId, migratedAt }).initialDocument;
   }
 
+  /** The files of an imported conversation are deleted later, so an unreadable one is kept aside. */
+  private async loadForImport(warnings: string[]): Promise<LegacyWorkspace> {
+    const { legacy } = this.options;
+    const loaded = await legacy.bootstrap();
+    if (!loaded.isConversationUnreadable) return loaded;
+    await legacy.setConversationAside();
+    const reloaded = await legacy.bootstrap();
+    if (reloaded.isConversationUnreadable) throw unreadableConversation();
+    if (!hasConversationContent(reloaded.conversation)) {
+      warnings.push("首页的对话记录已损坏，原始文件已换名保留；正文不受影响。");
+    }
+    return reloaded;
+  }
+
   private async prepareForNewContent(): Promise<void> {
     await this.discardImported();
     await this.reserveImportId();
@@ -160,7 +179,8 @@ export class RootContent {
   private async reserveImportId(): Promise<string> {
     const { backend, importMarker } = this.options;
     const reserved = await readNextImportId(backend);
-    if (reserved !== null) return reserved;
+    if (reserved) return reserved;
+    if (reserved === null) return this.reserveNewImportId();
     const isFirstIdUsed =
       (await importMarker.isCompleted()) ||
       (await backend.exists(projectRootPath("short", LEGACY_PROJECT_ID)));

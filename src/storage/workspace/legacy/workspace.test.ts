@@ -186,11 +186,11 @@ describe("a damaged file", () => {
 });
 
 describe("a conversation stored as blobs", () => {
-  test("is left untouched when its manifest or a blob is missing, and the settings still load", async () => {
-    for (const [isLost, message] of [
-      [(path: string) => path === "conversation.json", "会话索引缺失"],
-      [(path: string) => path.startsWith("conversation-data/"), "会话分块无法读取"],
-    ] as const) {
+  test("is left untouched when its manifest or a blob is missing, and the text can be written", async () => {
+    for (const isLost of [
+      (path: string) => path === "conversation.json",
+      (path: string) => path.startsWith("conversation-data/"),
+    ]) {
       const device = await deviceWith(OLD_ROOT);
       await legacyOn(device).bootstrap();
       const { backend } = storageOn(device);
@@ -200,13 +200,25 @@ describe("a conversation stored as blobs", () => {
       const left = await textsIn(backend);
 
       const legacy = legacyOn(device);
-      await expect(legacy.bootstrap()).rejects.toThrow(message);
-      expect((await legacy.loadSettings()).preferences.appearance).toBe("dark");
-      const refusal = "旧版会话尚未恢复";
-      await expect(legacy.saveDocument("新")).rejects.toThrow(refusal);
-      await expect(legacy.saveConversation(createEmptyConversation())).rejects.toThrow(refusal);
+      const opened = { isConversationUnreadable: true, preferences: { appearance: "dark" } };
+      expect(await legacy.bootstrap()).toMatchObject(opened);
+      await expect(legacy.saveConversation(createEmptyConversation())).rejects.toThrow();
       expect(await textsIn(backend)).toEqual(left);
+      await legacy.saveDocument("新");
+
+      await legacy.setConversationAside();
+      const reopened = { document: "新", isConversationUnreadable: false };
+      expect(await legacy.bootstrap()).toMatchObject(reopened);
     }
+  });
+
+  test("that a full disk can't bring up to date is no unreadable one", async () => {
+    const device = await deviceWith(OLD_ROOT);
+    const writeText = () => Promise.reject(new Error("No space left on the device."));
+    const full = { ...device, files: { ...faultyFiles(device.files), writeText } };
+    const { conversation, isConversationUnreadable } = await legacyOn(full).bootstrap();
+    expect(isConversationUnreadable).toBe(false);
+    expect(conversation.messages).not.toEqual([]);
   });
 
   test("is restored from the archive", async () => {

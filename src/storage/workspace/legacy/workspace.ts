@@ -33,6 +33,7 @@ export interface WorkspaceSettings {
 export interface LegacyWorkspace extends WorkspaceSettings {
   readonly document: string;
   readonly conversation: Conversation;
+  readonly isConversationUnreadable: boolean;
 }
 
 export interface FileWorkspaceOptions {
@@ -85,9 +86,10 @@ export class FileWorkspaceRepository {
       await this.appends.recover(recoveryWarnings);
       this.appends.markRecovered();
       const document = await this.loadDocument();
-      const conversation = await this.conversation.load(recoveryWarnings);
+      const { conversation, isUnreadable } = await this.conversation.load(recoveryWarnings);
       const settings = await this.settings.load(recoveryWarnings);
-      return { document, conversation, ...settings, recoveryWarnings };
+      const content = { document, conversation, isConversationUnreadable: isUnreadable };
+      return { ...content, ...settings, recoveryWarnings };
     });
   }
 
@@ -114,16 +116,20 @@ export class FileWorkspaceRepository {
 
   saveDocument(text: string): Promise<void> {
     return this.withLock(async () => {
-      this.assertMutable();
+      this.appends.assertMutable();
       await this.writer.write(DOCUMENT_FILE_NAME, text);
     });
   }
 
   saveConversation(conversation: Conversation, rewrite?: ConversationRewrite): Promise<void> {
     return this.withLock(async () => {
-      this.assertMutable();
+      this.appends.assertMutable();
       await this.conversation.save(conversation, rewrite);
     });
+  }
+
+  setConversationAside(): Promise<void> {
+    return this.withLock(() => this.conversation.setAside());
   }
 
   readModelSettings(): Promise<ModelSettings> {
@@ -150,11 +156,6 @@ export class FileWorkspaceRepository {
 
   private withLock<T>(task: () => Promise<T>): Promise<T> {
     return this.queue.enqueue(WORKSPACE_ROOT, task);
-  }
-
-  private assertMutable(): void {
-    this.appends.assertMutable();
-    this.conversation.assertAvailable();
   }
 
   private async loadDocument(): Promise<string> {

@@ -18,7 +18,6 @@ import {
   type ActiveSelection,
   type SessionRepository,
   selectedSession,
-  WorkUnavailableError,
 } from "@/storage/workspace/session";
 
 /** The result of selecting a document. The registries and trees are unchanged. */
@@ -60,14 +59,16 @@ export class ProjectDocumentCoordinator {
     readonly active: ActiveSelection;
     readonly warnings: readonly string[];
   }> {
-    const { conversations } = this.options;
+    const { workspaceType, projectId } = selection;
     const document = await this.read(selection);
-    const { conversation, warnings } = await conversations
-      .load(selection.workspaceType, selection.projectId)
-      .catch((failure) => {
-        throw new WorkUnavailableError(failure);
-      });
-    return { active: { document, conversation }, warnings };
+    const { warnings, conversation, isUnreadable } = await this.options.conversations.open(
+      workspaceType,
+      projectId,
+    );
+    return {
+      active: { document, conversation, isConversationUnreadable: isUnreadable },
+      warnings,
+    };
   }
 
   read(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {
@@ -111,6 +112,13 @@ export class ProjectDocumentCoordinator {
       this.options.agent.assertMutable(projectId);
       const workspaceType = await this.workspaceTypeFor(projectId);
       await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
+    });
+  }
+
+  setConversationAside({ workspaceType, projectId }: WorkspaceDocumentSelection): Promise<void> {
+    return this.options.queue.enqueue(projectId, async () => {
+      this.options.agent.assertMutable(projectId);
+      await this.options.conversations.setAside(workspaceType, projectId);
     });
   }
 

@@ -5,6 +5,7 @@ import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { settingsPage } from "@/ui/settings/page";
 import { SettingsScreen } from "@/ui/settings/screen";
+import { UnreadableRecord } from "@/ui/settings/unreadable-record";
 import { useTheme } from "@/ui/theme/provider";
 import { ModelUsageSections } from "./sections";
 import { useModelUsageStyles } from "./styles";
@@ -72,6 +73,7 @@ export function ModelUsageScreen() {
             <View aria-live="polite" style={styles.card}>
               <Text style={[styles.title, styles.errorTitle]}>用量暂时无法读取</Text>
               <Text style={styles.note}>{error.message}</Text>
+              <UnreadableRecord record="usage" onSetAside={reload} />
               <AppButton
                 compact
                 label="重试"

@@ -7,6 +7,7 @@ import type { AgentTeamProfile } from "@/domain/teams/profile";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { SettingsScreen } from "@/ui/settings/screen";
+import { UnreadableRecord } from "@/ui/settings/unreadable-record";
 import { BuiltinTeamList, MANAGER_TITLES } from "./builtin-list";
 import { TeamCard, teamTypeLabels } from "./card";
 import { AgentTeamEditor } from "./editor";
@@ -80,6 +81,9 @@ export function AgentTeamScreen() {
               }
             />
           ))}
+          {catalog === null && !pending && (
+            <UnreadableRecord record="teams" onSetAside={() => void loadAgentTeams()} />
+          )}
           {catalog === null && (
             <AppButton
               label={pending ? "正在加载团队" : "重新加载团队"}

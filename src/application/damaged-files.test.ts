@@ -1,0 +1,175 @@
+// One damaged file costs what it alone holds, and the author has a way on.
+import { describe, expect, test } from "vitest";
+import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
+import type { ReplaceableRecord } from "@/domain/workspace/replaceable-records";
+import {
+  type AgentApp,
+  askWeather,
+  failDisk,
+  hookedFiles,
+  startAgentApp,
+  toolCall,
+} from "../../tests/support/apps/agent";
+import { startLibraryApp } from "../../tests/support/apps/library";
+import { doneValue } from "../../tests/support/apps/outcome";
+import { DAMAGES, damageFiles, lostFiles, storageOf } from "../../tests/support/disk/damage";
+
+const CHAT_IS_UNREADABLE = {
+  status: "failed",
+  error: { message: expect.stringMatching(/无法读取/) },
+};
+
+async function type(app: AgentApp, text: string): Promise<void> {
+  app.state.updateDocument(text);
+  await app.state.flushPending();
+  expect(app.state.saveState).toBe("saved");
+}
+
+describe.each(Object.entries(DAMAGES))("a chat of which one file was %s", (_, damage) => {
+  test.each([
+    ["a work", "short", /books\/.*\/conversation\.json$/],
+    ["a work", "long", /books\/.*\/conversation-data\//],
+    ["the root text", null, /^conversation-data\//],
+  ] as const)("leaves the text of %s open, and can be begun anew", async (_kind, work, file) => {
+    const first = await startAgentApp({ work });
+    first.server.reply("好。");
+    doneValue(await first.state.sendPrompt("写吧"));
+    await type(first, "雨停了。");
+    const damaged = await damageFiles(first.disk, file, damage);
+
+    const app = await first.restart();
+    expect(app.state).toMatchObject({ phase: "ready", document: "雨停了。" });
+    await type(app, "天晴了。");
+    if (work) {
+      expect(await app.state.sendPrompt("再写")).toMatchObject(CHAT_IS_UNREADABLE);
+      expect(await app.state.startNewConversation()).toMatchObject(CHAT_IS_UNREADABLE);
+      doneValue(await app.state.setConversationAside());
+    }
+    expect(app.state).toMatchObject({ document: "天晴了。", isConversationUnreadable: false });
+    app.server.reply("好的。");
+    doneValue(await app.state.sendPrompt("再写"));
+    const next = await app.restart();
+    expect(next.state.conversation.messages.map(({ content }) => content)).toEqual([
+      "再写",
+      "好的。",
+    ]);
+    expect(await lostFiles(next.disk, damaged)).toEqual([]);
+  });
+});
+
+test("a library's damaged chat leaves its entries open, and can be begun anew", async () => {
+  const { app: first, entry } = await startLibraryApp();
+  first.server.reply("好。");
+  doneValue(await first.state.sendLibraryPrompt("整理"));
+  const damaged = await damageFiles(first.disk, /materials\/.*\/conversation\.json$/, () => "");
+
+  const app = await first.restart();
+  doneValue(await app.state.openLibrary(entry));
+  app.state.updateLibraryDocument("新文");
+  doneValue(await app.state.flushLibrary());
+  expect(await app.state.sendLibraryPrompt("整理")).toMatchObject(CHAT_IS_UNREADABLE);
+  doneValue(await app.state.setLibraryConversationAside());
+  expect(app.state.libraryDraft).toBe("新文");
+  app.server.reply("好。");
+  doneValue(await app.state.sendLibraryPrompt("整理"));
+  expect(await lostFiles(app.disk, damaged)).toEqual([]);
+});
+
+test("a damaged question hides no proposal, and damaged bindings end no chat", async () => {
+  const first = await startAgentApp();
+  first.server.reply(askWeather());
+  const run = first.state.sendPrompt("写吧");
+  await first.until(({ agentQuestionState }) =>
+    pendingAgentQuestionForProject(agentQuestionState, first.open.projectId),
+  );
+  first.state.stopRun();
+  await run;
+  first.server.reply(
+    toolCall("create", { kind: "draft_section", meta: { title: "尾声" } }),
+    "好。",
+  );
+  await first.state.sendPrompt("写吧", { approvalMode: "request-approval" });
+  const bindings = `catalog-projects/books/${first.open.projectId}/agent-resources.json`;
+  await storageOf(first.disk).backend.write(bindings, "{}");
+  const damaged = await damageFiles(first.disk, /\/questions\/|agent-resources/, DAMAGES.zeroed);
+
+  const app = await first.restart();
+  expect(app.proposals).toMatchObject([{ status: "pending" }]);
+  app.server.reply("好。");
+  doneValue(await app.state.sendPrompt("再写"));
+  expect(app.reply).toMatchObject({ status: "complete", content: "好。" });
+  expect(await lostFiles(app.disk, damaged)).toEqual([]);
+});
+
+test.each([
+  "config/device-sync-intent.json",
+  "config/device-sync-initialize-intent.json",
+  "transactions/marketplace-install-intent.json",
+  "append-intent.json",
+  "legacy-workspace-import-v1.next",
+])("a start outlasts a damaged %s, and tells of it once at most", async (path) => {
+  const first = await startAgentApp();
+  await type(first, "雨停了。");
+  await storageOf(first.disk).backend.write(path, "");
+  const app = await first.restart();
+  expect(app.state).toMatchObject({ phase: "ready", document: "雨停了。" });
+  expect(app.state.recoveryWarnings.length).toBeLessThanOrEqual(1);
+  await type(app, "天晴了。");
+  doneValue(await app.state.createWorkspace({ workspaceType: "script", title: "剧本" }));
+  expect((await app.restart()).state.recoveryWarnings).toEqual([]);
+});
+
+test.each([
+  "catalog-registry.json",
+  "long-project-registry.json",
+  "workspace-session.json",
+  "model.json",
+  "preferences.json",
+])("a device that can't read %s starts all the same, and keeps the file", async (name) => {
+  const { hooks, device } = hookedFiles();
+  const first = await startAgentApp({ device });
+  await type(first, "雨停了。");
+  const { backend } = storageOf(first.disk);
+  const text = await backend.read(name);
+  hooks.before = (method, path) => method === "readText" && path.endsWith(`/${name}`) && failDisk();
+  const app = await first.restart();
+  expect(app.state).toMatchObject({ phase: "ready", workspaceTrees: [{ label: "雨夜" }] });
+  expect(app.state.recoveryWarnings).toHaveLength(1);
+  await app.state.updatePreferences({ conversationFontSize: 18 }).catch(() => {});
+  expect(await lostFiles(app.disk, [{ path: name, text }])).toEqual([]);
+});
+
+test.each<[ReplaceableRecord, string, (app: AgentApp) => Promise<unknown>]>([
+  [
+    "teams",
+    "config/agent-team-catalog.json",
+    async ({ state }) => doneValue(await state.loadAgentTeams()),
+  ],
+  [
+    "analysis",
+    "extras/short-book-analysis.json",
+    async ({ state }) => (await state.shortAnalysisActions.load()) || failDisk(),
+  ],
+  [
+    "usage",
+    "model-usage-v1.json",
+    async (app) => {
+      await app.state.loadModelUsage("all");
+      if (app.state.modelUsageError) failDisk();
+    },
+  ],
+  [
+    "sync",
+    "config/device-sync.json",
+    ({ state }) => state.deviceSyncRequest({ operation: "status" }),
+  ],
+])("the record of %s can be begun anew when its file is damaged", async (record, path, load) => {
+  const app = await startAgentApp();
+  await storageOf(app.disk).backend.write(path, "{");
+  await expect(load(app)).rejects.toThrow();
+  expect(await app.state.isRecordUnreadable(record)).toBe(true);
+  doneValue(await app.state.setRecordAside(record));
+  await load(app);
+  expect(await app.state.isRecordUnreadable(record)).toBe(false);
+  expect(await lostFiles(app.disk, [{ path, text: "{" }])).toEqual([]);
+});
