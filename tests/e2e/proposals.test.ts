@@ -139,7 +139,7 @@ test("a proposal is watched, reviewed, accepted and undone, and survives a resta
   await expectManuscript(page, OLD_TEXT);
 });
 
-test("a conflict leaves the author's text, and confirming again says what was written", async () => {
+test("typed words stay: beside a change, and in a conflict until its card has shown them", async () => {
   const { page, server } = await startWithText();
   server.reply(...rewriteOpenSection(NEW_TEXT), "请过目。");
   await sendPrompt(page, "重写开头");
@@ -150,24 +150,44 @@ test("a conflict leaves the author's text, and confirming again says what was wr
   await page.getByText("处理完待审阅的修改和问题后可编辑。").waitFor();
   await page.keyboard.press("Escape");
 
+  const typed = "昨夜，那天下着雨。\n\n门外有人。是谁";
   await showPage(page, "写作");
   await write(page, "是谁");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("昨夜，");
   await showPage(page, "聊天");
   await changeRow(page).click();
   await button(page, "接受并保存").click();
   await expectToast(page, /^错误：/);
   await card(page, "内容已变化").waitFor();
+  await shown(page, "昨夜，那天下着雨。"); // as the line that goes
   await button(page, "重新确认").waitFor();
   await expectAccessible(page);
   await showPage(page, "写作");
-  await expectManuscript(page, `${OLD_TEXT}是谁`);
+  await expectManuscript(page, typed);
 
   await page.reload();
   await changeRow(page).click();
   await button(page, "重新确认").click();
   await expectToast(page, "成功：提案已应用。");
   await showPage(page, "写作");
-  await expectManuscript(page, NEW_TEXT);
+  await expectManuscript(page, NEW_TEXT.replace("门外有人。", "门外有人。是谁"));
+
+  await showPage(page, "聊天");
+  server.reply(...rewriteOpenSection("换一个开头。"), "请再过目。");
+  await sendPrompt(page, "换个开头");
+  await shown(page, "● 1 项待审阅");
+  await waitForRunEnd(page);
+  await showPage(page, "写作");
+  await write(page, "呢");
+  await showPage(page, "聊天");
+  await changeRow(page).last().click();
+  await button(page, "接受并保存").click();
+  await card(page, "内容已变化").waitFor();
+  await button(page, "拒绝").click();
+  await card(page, "已拒绝").waitFor();
+  await openMenu(page, "换个开头");
+  expect(await button(page, "编辑").isEnabled()).toBe(true);
 });
 
 test("an earlier prompt is copied, edited across a look at the text, and sent again", async () => {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { isBlocked } from "@/application/busy-flags";
+import { rewriteReviewBlocked } from "@/application/runs/rewrite-checks";
 import {
   type AgentApp,
   failDisk,
@@ -126,7 +127,7 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
     },
   );
 
-  test("text typed into the very chapter makes a conflict, and only a retry replaces it", async () => {
+  test("text typed into the very paragraph makes a conflict, which can be confirmed or rejected", async () => {
     const { app, first } = await twoChapters();
     const [read = "", edit = ""] = overwrite(first, "新文。");
     app.server.reply(read, edit, "好。");
@@ -142,7 +143,35 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
     expect([app.state.document, await app.storedText()]).toEqual(Array(2).fill("旧文。我写的。"));
 
     await app.state.retryAgentProposal(app.reservation());
-    expect([app.state.document, isBlocked(app.state, "typing")]).toEqual(["新文。", false]);
+    expect([app.state.document, isBlocked(app.state, "typing")]).toEqual(["新文。我写的。", false]);
+
+    app.server.reply(...overwrite(first, "再改。"), "好。");
+    await app.state.sendPrompt("再改吧", REVIEW);
+    app.state.updateDocument("我改的。");
+    await app.state.approveAgentProposal(app.reservation(1));
+    expect([statuses(app)[1], rewriteReviewBlocked(app.state)]).toEqual(["conflict", true]);
+    await app.state.rejectAgentProposal(app.reservation(1));
+    expect([statuses(app)[1], rewriteReviewBlocked(app.state)]).toEqual(["rejected", false]);
+    expect(await app.storedText()).toBe("我改的。");
+  });
+
+  test("text typed into another paragraph stays beside an automatic change", async () => {
+    const { app, first } = await twoChapters();
+    app.state.updateDocument("旧文。\n\n结尾。");
+    await app.state.flushPending();
+    const [read = "", edit = ""] = overwrite(first, "新文。\n\n结尾。");
+    app.server.reply(read, edit, "好。");
+    const run = app.state.sendPrompt("改吧");
+    await app.until(({ agentProposalActionIds }) => agentProposalActionIds.length);
+    app.state.updateDocument("旧文。\n\n结尾。我写的。");
+    await run;
+    await app.state.flushPending();
+    const both = "新文。\n\n结尾。我写的。";
+    expect([statuses(app)[0], app.state.document, await app.storedText()]).toEqual([
+      "applied",
+      both,
+      both,
+    ]);
   });
 
   test("deleting the open chapter during a run locks it, and later decisions go on", async () => {

@@ -4,6 +4,7 @@ import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
 import type { AppState, StoreAccess } from "@/application/state";
 import type { AgentStatePort } from "@/domain/agent/state-port";
 import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
+import { mergeChange } from "@/domain/core/text/merge-change";
 import { type DocumentEffect, proposalEffectOn } from "@/domain/proposals/documents";
 import type { AgentProposal, AgentProposalReservation } from "@/domain/proposals/proposal";
 import {
@@ -11,6 +12,7 @@ import {
   releaseAgentProposalReservation,
   reserveAgentProposal,
   reserveAgentProposalDiscard,
+  reserveAgentProposalRejection,
   reserveAgentProposalRetry,
   upsertAgentProposals,
 } from "@/domain/proposals/state";
@@ -21,7 +23,7 @@ export type AgentProposalDecision = keyof typeof DECISIONS;
 
 const DECISIONS = {
   approve: { reserve: reserveAgentProposal, method: "approveProposal" },
-  reject: { reserve: reserveAgentProposal, method: "rejectProposal" },
+  reject: { reserve: reserveAgentProposalRejection, method: "rejectProposal" },
   retry: { reserve: reserveAgentProposalRetry, method: "retryProposal" },
   discard: { reserve: reserveAgentProposalDiscard, method: "discardProposal" },
 } as const;
@@ -145,8 +147,8 @@ export class ProposalDecisions {
   }
 
   /**
-   * Typing stops only if the open document is about to be replaced. When the author has changed it,
-   * the storage sees the saved text, answers with a conflict and writes nothing: typing goes on.
+   * Typing stops only if the open document is about to be replaced. When the author has changed the
+   * same lines, the storage sees the saved text, answers with a conflict and writes nothing: typing goes on.
    */
   private async protectOpenDocument(
     decision: AgentProposalDecision,
@@ -155,9 +157,10 @@ export class ProposalDecisions {
     const { store, gate } = this.options;
     while (store.get().saveState !== "saved") await gate.flushDocument();
     const willConflict =
-      decision === "approve" &&
+      decision !== "discard" &&
       effect.kind === "write" &&
-      effect.write.beforeContent !== store.get().document;
+      mergeChange(effect.write.beforeContent ?? "", effect.write.finalContent, store.get().document)
+        .collides;
     if (!willConflict) gate.markOpenDocumentStale();
   }
 

@@ -13,9 +13,9 @@ describe("the writing context of a novel", () => {
   const template = legacyLongWritingContextTemplate("长夜");
 
   it("has its built-in length, counted as the author sees characters", () => {
-    expect(longAgentsMdCharacterCount(DEFAULT_LONG_WRITING_CONTEXT_V1)).toBe(3243);
+    expect(longAgentsMdCharacterCount(DEFAULT_LONG_WRITING_CONTEXT_V1)).toBe(3275);
     expect(longAgentsMdCharacterCount("𠮷".repeat(3))).toBe(3);
-    expect(new TextEncoder().encode(DEFAULT_LONG_WRITING_CONTEXT_V1)).toHaveLength(9195);
+    expect(new TextEncoder().encode(DEFAULT_LONG_WRITING_CONTEXT_V1)).toHaveLength(9291);
   });
 
   it("is the author's own wherever there is one", () => {

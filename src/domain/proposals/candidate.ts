@@ -1,7 +1,7 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { BookProjectManifest } from "@/domain/books/manifest";
+import { mergeChange } from "@/domain/core/text/merge-change";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { mergeSyncText } from "@/domain/sync/merge/text";
 import { currentBookProposalBatch, currentLongProposalBatch } from "./applying/rebase";
 import { type AgentProposalDocumentWrite, operationTargets } from "./changes";
 import { ProposalTargetChangedError } from "./planning/merge/snapshot-changes";
@@ -94,7 +94,8 @@ export function writtenText(
   return (
     writes.reduce<string | null>((text, { beforeContent, finalContent }) => {
       if (text === null || beforeContent === null) return finalContent;
-      return mergeSyncText(beforeContent, finalContent, text) ?? text;
+      const merged = mergeChange(beforeContent, finalContent, text);
+      return merged.collides ? text : merged.text;
     }, stored) ?? ""
   );
 }

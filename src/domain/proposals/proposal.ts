@@ -37,7 +37,8 @@ const AGENT_PROPOSAL_TRANSITIONS: Readonly<
   Record<AgentProposalStatus, readonly AgentProposalStatus[]>
 > = {
   pending: ["accepting", "rejected"],
-  accepting: ["applied", "conflict", "error"],
+  // It waits on when what it builds on has to be accepted first.
+  accepting: ["applied", "conflict", "error", "pending"],
   error: ["accepting", "rejected"],
   conflict: ["accepting", "rejected"],
   applied: [],

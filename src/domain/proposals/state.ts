@@ -80,12 +80,18 @@ export function markAgentProposalReferences(
   return { ...state, referenceLoadsById: { ...state.referenceLoadsById, ...marks } };
 }
 
-/** For approving or rejecting. */
+/** For approving. */
 export const reserveAgentProposal = reserving(({ status }) => status === "pending");
-export const reserveAgentProposalRetry = reserving(
-  ({ status }) => status === "conflict" || status === "error",
+export const reserveAgentProposalRetry = reserving(hasFailed);
+/** What could not be applied can always be dismissed, or its chat would wait for it for ever. */
+export const reserveAgentProposalRejection = reserving(
+  (proposal) => proposal.status === "pending" || hasFailed(proposal),
 );
 export const reserveAgentProposalDiscard = reserving(canDiscardAgentProposal);
+
+function hasFailed({ status }: AgentProposal): boolean {
+  return status === "conflict" || status === "error";
+}
 
 export function canDiscardAgentProposal(proposal: AgentProposal): boolean {
   return proposal.status === "applied" && !!proposal.undoSnapshot && !proposal.discardedAt;

@@ -1,4 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import type { Creation } from "@/domain/proposals/applying/waiting-creation";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 
 /** The work has a transaction that is not finished. */
 export class AgentProposalTransactionBusyError extends QuillmereError {
@@ -15,6 +17,30 @@ export class AgentProposalTransactionConflictError extends QuillmereError {
 
   constructor() {
     super("busy", "提案基于的作品内容已发生变化，请重新生成或审阅。");
+  }
+}
+
+/** The texts have changed in the very lines that a proposal changes or removes. */
+export class ProposalOutdatedError extends AgentProposalTransactionConflictError {
+  /**
+   * `current` is based on the work of today, so that its card shows the difference from that. The
+   * explanation tells of what the card doesn't show, and may be empty.
+   */
+  constructor(
+    readonly current: AgentProposal,
+    readonly explanation = "",
+  ) {
+    super();
+  }
+}
+
+/** A proposal builds on an object that another one has yet to create. */
+export class ProposalCreationWaitsError extends QuillmereError {
+  override readonly name = "ProposalCreationWaitsError";
+
+  constructor({ title, target }: Creation) {
+    const name = title === target.id ? "它" : `「${title}」`;
+    super("busy", `请先接受新建${name}的修改。`);
   }
 }
 

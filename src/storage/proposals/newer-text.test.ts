@@ -41,11 +41,13 @@ const save = ({ storage }: AgentRun, document: WorkspaceDocumentSelection, text:
 const read = async ({ storage }: AgentRun, document: WorkspaceDocumentSelection) =>
   (await storage.documents.read(document)).content;
 
-async function expectConflict(run: AgentRun, proposal: AgentProposal): Promise<void> {
+/** Returns the proposal as its card now shows it. */
+async function expectConflict(run: AgentRun, proposal: AgentProposal): Promise<AgentProposal> {
   await expect(run.approve(proposal)).rejects.toThrow(CONFLICT);
   const { workspaceType, projectId, id } = proposal;
   const stored = await run.storage.agent.proposals.load(workspaceType, projectId, id);
   expect(stored.status).toBe("conflict");
+  return stored;
 }
 
 const lastVolume = objectTarget("volume", smallNovel().plot.volumes.at(-1)?.id ?? "");
@@ -70,7 +72,8 @@ describe.each([
     const proposal = await run.stage(deleting(target));
     await save(run, document, TYPED);
     await run.storage.documents.refreshTimes();
-    await expectConflict(run, proposal);
+    const { documentWrites } = await expectConflict(run, proposal);
+    expect(documentWrites).toMatchObject([{ beforeContent: TYPED, finalContent: "" }]);
     expect(await read(run, document)).toBe(TYPED);
 
     await run.retry(proposal);
@@ -122,6 +125,36 @@ test.each([
   expect(await run.text(target)).toBe(original);
 });
 
+test.each([
+  ["a section", bookRun, section(0)],
+  ["a chapter", novelRun, chapterTarget("chapter_6", "body")],
+  ["a volume", novelRun, lastVolume],
+])("each edit of %s stands by itself, and typed words stay", async (_what, start, target) => {
+  const run = await start();
+  await run.approve(await run.rewrite(target, "一。\n\n二。\n\n三。\n\n四。"));
+  const later = await agentRunOn(run.storage, target.workspaceType, run.projectId, "run_3");
+  const steps = [
+    "一。\n\n二。\n\n三。\n\n四。",
+    "甲。\n\n二。\n\n三。\n\n四。",
+    "甲。\n\n乙。\n\n三。\n\n四。",
+    "甲。\n\n乙。\n\n丙。\n\n四。",
+  ];
+  const [first, second, third] = [
+    await later.rewrite(target, steps[1] ?? ""),
+    await later.rewrite(target, steps[2] ?? "", steps[1]),
+    await later.rewrite(target, steps[3] ?? "", steps[2]),
+  ];
+  await later.reject(first);
+  const other = await agentRunOn(run.storage, target.workspaceType, run.projectId, "run_4");
+  await other.approve(await other.rewrite(target, `${steps[0]}作者也写。`));
+  await later.approve(third);
+  expect(await run.text(target)).toBe("一。\n\n二。\n\n丙。\n\n四。作者也写。");
+  await later.approve(second);
+  expect(await run.text(target)).toBe("一。\n\n乙。\n\n丙。\n\n四。作者也写。");
+  await later.undo(second);
+  expect(await run.text(target)).toBe("一。\n\n二。\n\n丙。\n\n四。作者也写。");
+});
+
 test("a plot stage's description that the author has rewritten needs a confirmation", async () => {
   const run = await bookRun();
   const { id = "", title = "" } = smallBook().plotStages[0] ?? {};
@@ -137,17 +170,19 @@ test("a plot stage's description that the author has rewritten needs a confirmat
   const update = { type: "update", stageId: id, title, description: TYPED } as const;
   const { revision } = await manifest();
   await run.storage.changes.mutateBookPlotStructure("book_small", "short", revision, update);
-  await expectConflict(run, proposal);
+  expect((await expectConflict(run, proposal)).statusMessage).toContain(
+    `现在的说明“${TYPED}”将改为`,
+  );
   await run.retry(proposal);
-  expect(await description()).toBe("新说明");
+  expect(await description()).toBe(`新说明\n${TYPED}`);
   await run.undo(proposal);
   expect(await description()).toBe(TYPED);
 });
 
-test("in a book, later edits and their undos block no undo, but a new structure does", async () => {
+test("in a book, later changes of anything else block no undo", async () => {
   const run = await bookRun();
   const [first, second] = [section(0), section(1)];
-  const original = await run.text(first);
+  const [original, untouched] = [await run.text(first), await run.text(second)];
   const earliest = await run.approve(await run.rewrite(first, "初稿。"));
   await run.undo(await run.approve(await run.rewrite(first, "二稿。")));
   const other = await run.approve(await run.rewrite(second, "另一节。"));
@@ -155,7 +190,9 @@ test("in a book, later edits and their undos block no undo, but a new structure 
   expect([await run.text(first), await run.text(second)]).toEqual([original, "另一节。"]);
 
   await run.storage.changes.renameProject("book_small", "short", "新书名");
-  await expect(run.undo(other)).rejects.toThrow(CHANGED_SINCE);
+  await run.undo(other);
+  expect(await run.text(second)).toBe(untouched);
+  expect((await run.storage.books.loadManifest("short", "book_small")).title).toBe("新书名");
 });
 
 test("an undo brings back a ledger record that was damaged", async () => {
@@ -179,4 +216,44 @@ test("the author is told why a proposal for a deleted chapter can't be applied",
   expect(await run.approve(edit).catch(toAppError)).toMatchObject({
     message: "提案目标已被删除，请重新选择目标。",
   });
+});
+
+test("what builds on a new object waits until that is accepted, and says so", async () => {
+  const run = await novelRun();
+  const meta = { title: "南海" };
+  const volume = await run.stage(longCreate("volume", "volume_new", meta));
+  const chapter = await run.stage(
+    longCreate("chapter_card", "chapter_new", { title: "归航", volume_id: "volume_new" }),
+  );
+  const body = await run.rewrite(chapterTarget("chapter_new", "body"), "正文。", "");
+  const statusOf = async ({ id }: AgentProposal) =>
+    (await run.storage.agent.proposals.load("long", run.projectId, id)).status;
+
+  await expect(run.approve(body)).rejects.toThrow("请先接受新建「归航」的修改。");
+  await expect(run.approve(chapter)).rejects.toThrow("请先接受新建「南海」的修改。");
+  expect([await statusOf(body), await statusOf(chapter)]).toEqual(["pending", "pending"]);
+  for (const proposal of [volume, chapter, body]) await run.approve(proposal);
+  expect(await run.text(chapterTarget("chapter_new", "body"))).toBe("正文。");
+});
+
+test("so does the text of a new section in a book", async () => {
+  const run = await bookRun();
+  const create = await run.stage({
+    tool: "create",
+    entity: "draft_section",
+    workspaceType: "short",
+    provisionalId: "section_new",
+    parentId: null,
+    title: "尾声",
+    summary: "新建",
+    afterId: null,
+    initialContent: "初稿",
+    wordCountRequirement: "",
+  });
+  const body = { ...section(0), id: "section_new" };
+  const edit = await run.rewrite(body, "二稿", "初稿");
+  await expect(run.approve(edit)).rejects.toThrow("请先接受新建「尾声」的修改。");
+  await run.approve(create);
+  await run.approve(edit);
+  expect(await run.text(body)).toBe("二稿");
 });

@@ -80,7 +80,7 @@ describe.each([
     expect([await text(), await stored(applied)]).toEqual(["作者的新稿", applied]);
   });
 
-  test("replaces newer text only once the conflict is confirmed, and an undo brings it back", async () => {
+  test("replaces newer text only once its card has shown that text, and an undo brings it back", async () => {
     const proposal = await staged();
     await store.documents.save(document, "作者的新稿");
     await expect(approve(proposal)).rejects.toThrow("已发生变化");
@@ -88,14 +88,20 @@ describe.each([
     expect([await text(), conflict.status, conflict.statusMessage]).toEqual([
       "作者的新稿",
       "conflict",
-      "保存时目标发生了变化，请重新确认后重试。",
+      "目标已变化，请检查新差异后重试。",
+    ]);
+    expect(conflict.documentWrites).toMatchObject([
+      { beforeContent: "作者的新稿", finalContent: PROPOSED },
     ]);
     await expect(approve(conflict)).rejects.toThrow("只有 pending 提案可以批准。");
 
-    const applied = await retry(conflict);
+    await store.documents.save(document, "作者又改了");
+    await expect(retry(conflict)).rejects.toThrow("已发生变化");
+
+    const applied = await retry(await stored(conflict));
     expect(await text()).toBe(PROPOSED);
     await undo(applied);
-    expect(await text()).toBe("作者的新稿");
+    expect(await text()).toBe("作者又改了");
   });
 
   test("retried after an error still keeps text typed meanwhile", async () => {
@@ -111,11 +117,13 @@ describe.each([
     expect([await text(), (await stored(proposal)).status]).toEqual(["作者的新稿", "conflict"]);
   });
 
-  test("that builds on another is a conflict until that one is applied", async () => {
+  test("that rewrites another's lines shows what it would replace, in either order", async () => {
     const first = await staged();
     const second = await stage(edit("proposal_2", PROPOSED, "第二稿"));
     await expect(approve(second)).rejects.toThrow("已发生变化");
     await approve(first);
+    await expect(retry(await stored(second))).rejects.toThrow("已发生变化");
+    expect((await stored(second)).documentWrites[0]?.beforeContent).toBe(PROPOSED);
     await retry(await stored(second));
     expect(await text()).toBe("第二稿");
   });

@@ -7,6 +7,7 @@ import type {
 } from "@/domain/agent/state-port";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { waitingCreation } from "@/domain/proposals/applying/waiting-creation";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import {
   type AgentProposal,
@@ -18,10 +19,12 @@ import {
   AgentProposalRevisionConflictError,
   AgentProposalTransactionBusyError,
   AgentProposalTransactionConflictError,
+  ProposalCreationWaitsError,
+  ProposalOutdatedError,
 } from "./errors";
 import type { AgentStorageFacade } from "./facade";
 import type { ProposalDecision } from "./records/proposal-repository";
-import { buildApplyIntent, type NewerTextPolicy } from "./transactions/apply-intent";
+import { buildApplyIntent } from "./transactions/apply-intent";
 import type { IntentBuilderOptions } from "./transactions/intent-files";
 import { buildUndoIntent } from "./transactions/undo-intent";
 
@@ -61,15 +64,15 @@ export class AgentStatePortAdapter implements AgentStatePort {
   async approveProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
     const proposal = await this.findProposal(reservation);
     if (proposal.status !== "pending") throw new Error("只有 pending 提案可以批准。");
-    return this.accept(proposal, "conflict");
+    return this.accept(proposal);
   }
 
   async retryProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
     const proposal = await this.findProposal(reservation);
-    // Only an author who was told of a conflict can mean to replace newer text.
-    if (proposal.status === "conflict") return this.accept(proposal, "replace");
-    if (proposal.status === "error") return this.accept(proposal, "conflict");
-    throw new Error("只有 conflict 或 error 提案可以重试。");
+    if (proposal.status !== "conflict" && proposal.status !== "error") {
+      throw new Error("只有 conflict 或 error 提案可以重试。");
+    }
+    return this.accept(proposal);
   }
 
   async rejectProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
@@ -114,22 +117,31 @@ export class AgentStatePortAdapter implements AgentStatePort {
     );
   }
 
-  private async accept(current: AgentProposal, newerText: NewerTextPolicy): Promise<AgentProposal> {
+  private async accept(current: AgentProposal): Promise<AgentProposal> {
     const { transactions, locks } = this.storage;
     const accepting = await this.markAccepting(current);
     try {
       const { proposal } = await transactions.commitPrepared(accepting.projectId, () =>
-        buildApplyIntent(this.options, accepting, newerText),
+        buildApplyIntent(this.options, accepting),
       );
       return proposal;
-    } catch (failure) {
+    } catch (cause) {
       // In a locked work the intent may be on disk: the recovery decides what became of the proposal.
-      if (!locks.isLocked(accepting.projectId)) {
-        this.unrecordedFailures.set(accepting, failureDecision(failure));
-        await this.recordFailures();
-      }
+      if (locks.isLocked(accepting.projectId)) throw cause;
+      const failure = await this.explained(cause, accepting);
+      this.unrecordedFailures.set(accepting, failureDecision(failure));
+      await this.recordFailures();
       throw failure;
     }
+  }
+
+  /** A target that is missing may only not be there yet. */
+  private async explained(failure: unknown, proposal: AgentProposal): Promise<unknown> {
+    if (!(failure instanceof ProposalTargetChangedError)) return failure;
+    const { workspaceType, projectId } = proposal;
+    const open = await this.storage.proposals.select(workspaceType, projectId).catch(() => null);
+    const creation = open && waitingCreation(proposal, open.proposals);
+    return creation ? new ProposalCreationWaitsError(creation) : failure;
   }
 
   private async recordFailures(): Promise<void> {
@@ -202,6 +214,21 @@ function onlyOne<T>([first, second]: readonly T[], refusal: string): T {
 function failureDecision(failure: unknown): ProposalDecision {
   if (failure instanceof ProposalTargetChangedError) {
     return { status: "conflict", statusMessage: failure.message };
+  }
+  if (failure instanceof ProposalCreationWaitsError) {
+    return { status: "pending", statusMessage: null, decidedAt: null };
+  }
+  if (failure instanceof ProposalOutdatedError) {
+    const { baseRevisions, documentWrites, bookOperationBatch, longOperationBatch } =
+      failure.current;
+    return {
+      status: "conflict",
+      statusMessage: failure.explanation || "目标已变化，请检查新差异后重试。",
+      baseRevisions,
+      documentWrites,
+      ...(bookOperationBatch && { bookOperationBatch }),
+      ...(longOperationBatch && { longOperationBatch }),
+    };
   }
   if (failure instanceof AgentProposalTransactionConflictError) {
     return { status: "conflict", statusMessage: "保存时目标发生了变化，请重新确认后重试。" };

@@ -61,6 +61,7 @@ export async function agentRunOn(
     return { proposalId: id, proposalRevision: revision };
   };
   return {
+    projectId,
     storage,
     reader,
     stager,

@@ -40,7 +40,10 @@ export const INSTANT_DIGESTS: Digests = {
   sha256: async (bytes) => createHash("sha256").update(bytes).digest(),
 };
 
-/** Fails when a manifest, an index or a proposal is invalid, or a transaction stays unfinished. */
+/**
+ * Fails when a manifest, an index or a proposal is invalid, when a transaction stays unfinished, or
+ * when a document holds a text of the agent that no accepted card has shown.
+ */
 export async function inspect(disk: MemoryDisk): Promise<Inspection> {
   const { loaded, documents, agent, libraryManagement } = await startOnCopy(disk);
   const { workspace: view, document, conversation, preferences } = loaded;
@@ -73,8 +76,11 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
       proposals.set(proposal.id, proposal);
     }
     const selections = documentsOf(tree);
+    const accepted = acceptedMarks(stored.proposals);
     for (const selection of selections) {
-      addText((await documents.read(selection)).content, { projectId, id: selection.documentId });
+      const { content } = await documents.read(selection);
+      addText(content, { projectId, id: selection.documentId });
+      for (const mark of marksIn(content)) assert(accepted.has(mark), `${mark} was not accepted.`);
     }
     const [first] = selections;
     if (first) addConversation((await documents.load(first)).active.conversation, projectId);
@@ -89,6 +95,24 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
   }
   const titles = new Map(trees.map(({ projectId, label }) => [projectId, label]));
   return { titles, placesOfWord, preferences, proposals };
+}
+
+function acceptedMarks(proposals: readonly AgentProposal[]): ReadonlySet<string> {
+  const applied = proposals.filter(
+    ({ status, discardedAt }) => status === "applied" && !discardedAt,
+  );
+  const writes = applied.flatMap(({ documentWrites }) => documentWrites);
+  return new Set(
+    writes.flatMap(({ beforeContent, finalContent }) => {
+      const known = marksIn(beforeContent ?? "");
+      return marksIn(finalContent).filter((mark) => !known.includes(mark));
+    }),
+  );
+}
+
+/** Each edit of the agent adds one of its own. */
+function marksIn(text: string): readonly string[] {
+  return text.match(/改题\d+/g) ?? [];
 }
 
 function documentsOf(node: WorkspaceTreeNode): readonly WorkspaceDocumentSelection[] {

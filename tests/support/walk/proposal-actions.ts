@@ -1,12 +1,12 @@
 /**
  * The agent's edits keep every word that it has read, and only add a mark. So a word can go in just
- * two ways: with a delete that was staged after it was written, or with a confirmed conflict.
+ * two ways: with a delete that was staged after it was written, or because a card has shown that.
  */
 import assert from "node:assert";
 import { isBlocked } from "@/application/busy-flags";
 import type { Outcome } from "@/application/outcome";
 import { proposalEffectOn } from "@/domain/proposals/documents";
-import type { AgentProposal } from "@/domain/proposals/proposal";
+import { type AgentProposal, isActiveProposalStatus } from "@/domain/proposals/proposal";
 import { canDiscardAgentProposal, projectAgentProposals } from "@/domain/proposals/state";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { NO_FAULTS } from "../disk/faulty-device";
@@ -55,10 +55,28 @@ async function runAgent(walker: Walker): Promise<void> {
   );
 }
 
+/** Rewrites the whole text, or changes some of its lines, each in a proposal of its own. */
 function* edit(walker: Walker, { address }: AgentDocument): Script {
-  const read = yield { name: "read", arguments: address };
-  const content = `${wordsIn(read).join("")}改${walker.newTitle()}`;
-  yield { name: "edit", arguments: { ...address, content, allow_overwrite_existing: true } };
+  const { dice } = walker;
+  const words = wordsIn(yield { name: "read", arguments: address });
+  const mark = () => `改${walker.newTitle()}。`;
+  if (words.length === 0 || dice.chance(30)) {
+    const content = [...words, mark()].join(dice.pick(["", "\n\n"]));
+    // A refused read shows no words either, and then nothing may be replaced.
+    const allow_overwrite_existing = words.length > 0;
+    yield { name: "edit", arguments: { ...address, content, allow_overwrite_existing } };
+    return;
+  }
+  do {
+    const word = dice.pick(words) ?? "";
+    const new_text = dice.pick([
+      `${word}${mark()}`,
+      `${word}\n\n${mark()}`,
+      `${mark()}\n\n${word}`,
+    ]);
+    const replacements = [{ original_text: word, new_text }];
+    yield { name: "edit", arguments: { ...address, replacements } };
+  } while (dice.chance(50));
 }
 
 function* remove(walker: Walker, { address, owner }: AgentDocument): Script {
@@ -90,7 +108,7 @@ async function decide(walker: Walker): Promise<void> {
   if (!proposal) return;
   const { model, dice } = walker;
   const { wordCount } = model;
-  const outcome = await carryOut(walker, proposal, actionFor(proposal, dice.chance(20)));
+  const outcome = await carryOut(walker, proposal, actionFor(proposal, dice.chance(30)));
 
   // What a confirmation has replaced can always be had back, as long as nothing else has happened.
   const applied = walker.app.agentProposalState.proposalsById[proposal.id];
@@ -112,9 +130,13 @@ async function carryOut(walker: Walker, proposal: AgentProposal, action: keyof t
   const firstNewWord = model.wordCount;
   // An earlier decision may be unfinished, or unknown to the card: its words have been settled.
   const wasSettled = before.proposals.get(id)?.revision !== revision;
-  // The proposal's copy of a word that the author has removed since may come back, and go again.
-  const copies = proposal.documentWrites.flatMap(({ finalContent }) => wordsIn(finalContent));
-  if (status === "conflict") model.release(copies.filter((word) => !model.isSaved(word)));
+  // A card may also bring back what the author has removed since, and then take it away again.
+  const shownRemovals = new Set<string>();
+  for (const { beforeContent, finalContent } of proposal.documentWrites) {
+    const [old, next] = [wordsIn(beforeContent ?? ""), wordsIn(finalContent)];
+    for (const word of old) if (!next.includes(word)) shownRemovals.add(word);
+    model.release(next.filter((word) => !old.includes(word) && !model.isSaved(word)));
+  }
 
   const outcome: Outcome | undefined = await whileTyping(walker, () =>
     walker.unlessKilled(walker.app[action]({ proposalId: id, proposalRevision: revision })),
@@ -128,14 +150,17 @@ async function carryOut(walker: Walker, proposal: AgentProposal, action: keyof t
 
   if (now === "undone") model.restore(id);
   if (now !== "applied" || status === "applied") return outcome;
-  const limit = status === "conflict" ? model.wordCount : mayRemoveBelow(walker, proposal);
+  const limit = mayRemoveBelow(walker, proposal);
   const isOpenTouched = shown.open !== null && touches(stored, shown.open.documentId);
   const wasInTarget = (word: string, number: number) =>
     liesIn(before, word, stored) ||
     (isOpenTouched && (shown.words.has(word) || number >= firstNewWord));
   model.replace(
     id,
-    (word, number) => number < limit && wasInTarget(word, number) && !after.placesOfWord.has(word),
+    (word, number) =>
+      (number < limit || shownRemovals.has(word)) &&
+      wasInTarget(word, number) &&
+      !after.placesOfWord.has(word),
   );
   return outcome;
 }
@@ -148,11 +173,26 @@ const PROMISED = {
 } as const;
 
 function actionFor({ status }: AgentProposal, rejects: boolean): keyof typeof PROMISED {
-  if (status === "pending") return rejects ? "rejectAgentProposal" : "approveAgentProposal";
-  return status === "applied" ? "discardAgentProposal" : "retryAgentProposal";
+  if (status === "applied") return "discardAgentProposal";
+  if (rejects) return "rejectAgentProposal";
+  return status === "pending" ? "approveAgentProposal" : "retryAgentProposal";
 }
 
-/** The number of the first word that an unconfirmed proposal must leave alone. */
+/** Whatever has happened, the author can dismiss every card that still asks for a decision. */
+export async function settleProposals(walker: Walker): Promise<void> {
+  await walker.app.loadAgentWorkspaceState();
+  const { agentProposalState, activeDocument, rejectAgentProposal } = walker.app;
+  const proposals = projectAgentProposals(agentProposalState, activeDocument?.projectId ?? "");
+  for (const { id, revision, status } of proposals) {
+    if (!isActiveProposalStatus(status)) continue;
+    const outcome = await rejectAgentProposal({ proposalId: id, proposalRevision: revision });
+    // The card of another conversation may be out of date, and is loaded again by a refusal.
+    const settled = walker.app.agentProposalState.proposalsById[id]?.status ?? status;
+    assert(!isActiveProposalStatus(settled), `${status} for ever: ${JSON.stringify(outcome)}`);
+  }
+}
+
+/** The number of the first word that a delete must leave alone, unless its card shows it. */
 function mayRemoveBelow({ model }: Walker, { summary }: AgentProposal): number {
   return model.wordCountAtDelete.get(summary) ?? 0;
 }

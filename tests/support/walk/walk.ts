@@ -12,7 +12,7 @@ import { Dice } from "./dice";
 import { WALK_FAULTS } from "./faults";
 import { createLibrary, LIBRARY_ACTIONS } from "./library-actions";
 import { LIBRARY_PROPOSAL_ACTIONS } from "./library-proposal-actions";
-import { PROPOSAL_ACTIONS } from "./proposal-actions";
+import { PROPOSAL_ACTIONS, settleProposals } from "./proposal-actions";
 import { Walker } from "./walker";
 
 const STEPS = 40;
@@ -79,13 +79,14 @@ async function step(walker: Walker, actions: typeof WALK_ACTIONS): Promise<void>
   if (dice.chance(10)) await walker.checkDisk();
 }
 
-/** Once the device works again, the author can save and create without restarting the app. */
+/** Once the device works again, the author can decide, save and create without restarting the app. */
 async function assertUsable(walker: Walker): Promise<void> {
   walker.device.faults = NO_FAULTS;
   if (walker.device.isDead) await walker.restart(NO_FAULTS);
   await walker.app.initialize();
   walker.type();
   await walker.wait(0); // typing into a locked work starts its recovery
+  await settleProposals(walker);
   const created = await walker.app.createWorkspace({ workspaceType: "short", title: "终" });
   assert(created.status === "done", `The app is stuck: ${JSON.stringify(created)}`);
 }

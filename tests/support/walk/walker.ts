@@ -67,11 +67,13 @@ export class Walker {
     return this.app.libraryWorkspace ? this.app.libraryDraft : this.app.document;
   }
 
-  /** Adds a word to the open document. */
+  /** Adds a word to the open document: to its last line, or as a new first or last one. */
   type(): void {
     if (this.device.isDead) return;
     const { libraryWorkspace, updateLibraryDocument, updateDocument } = this.app;
-    (libraryWorkspace ? updateLibraryDocument : updateDocument)(this.shownText + this.newWord());
+    const [text, word] = [this.shownText, this.newWord()];
+    const typed = this.dice.pick([text + word, `${text}\n\n${word}`, `${word}\n\n${text}`]) ?? word;
+    (libraryWorkspace ? updateLibraryDocument : updateDocument)(typed);
   }
 
   newWord(): string {

@@ -8,42 +8,53 @@ import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/operation-batch";
 import type { LongWorkspaceDocumentWrite } from "@/domain/proposals/batches/operations";
 import type { BookDocumentWrite, BookWorkspaceOperationBatch } from "@/domain/proposals/book-batch";
-import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import { resolveBookTargetFileReference } from "@/domain/proposals/planning/book/locations";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
 import { filesMissingFrom, type WorkFile } from "./removed-texts";
 
-/** Without a base revision the file is new, and must not exist yet. */
-export type PlannedWrite = Pick<AgentProposalDocumentWrite, "baseRevision" | "finalContent"> & {
-  readonly path: string;
-};
-
 /** What a batch does to a work's files, apart from its manifest and index. */
-export interface FilePlan {
-  readonly writes: readonly PlannedWrite[];
+export interface FilePlan<Write> {
+  readonly documents: readonly PlannedDocument<Write>[];
+  /** Ledger records, which no proposal changes once they exist. */
+  readonly records: readonly NewFile[];
   readonly removedFiles: readonly WorkFile[];
+}
+
+export interface PlannedDocument<Write> {
+  readonly path: string;
+  /** Without a base revision the file is new, and must not exist yet. */
+  readonly write: Write;
+}
+
+export interface NewFile {
+  readonly path: string;
+  readonly content: string;
 }
 
 const NO_FILE_FOR_NEW_TEXT = "新建正文目标没有可写文件引用。";
 
-export function bookFilePlan(batch: BookWorkspaceOperationBatch): FilePlan {
+export function bookFilePlan(batch: BookWorkspaceOperationBatch): FilePlan<BookDocumentWrite> {
   const { baseManifest, resultManifest } = batch;
-  const writes = batch.documentWrites.map((write) => ({
-    ...write,
+  const documents = batch.documentWrites.map((write) => ({
+    write,
     path: bookDocumentPath(write.baseRevision ? baseManifest : resultManifest, write),
   }));
-  const kept = [...bookFileReferences(resultManifest), ...writes];
-  return { writes, removedFiles: filesMissingFrom(kept, bookFileReferences(baseManifest)) };
+  const kept = [...bookFileReferences(resultManifest), ...documents];
+  const removedFiles = filesMissingFrom(kept, bookFileReferences(baseManifest));
+  return { documents, records: [], removedFiles };
 }
 
-export function longFilePlan(batch: LongWorkspaceOperationBatch): FilePlan {
-  const writes = [
-    ...batch.documentWrites.map((write) => ({ ...write, path: longDocumentPath(batch, write) })),
-    ...ledgerRecordWrites(batch),
-  ];
-  const kept = [...collectLongWorkspaceFileReferences(batch.resultIndex), ...writes];
+export function longFilePlan(
+  batch: LongWorkspaceOperationBatch,
+): FilePlan<LongWorkspaceDocumentWrite> {
+  const documents = batch.documentWrites.map((write) => ({
+    write,
+    path: longDocumentPath(batch, write),
+  }));
+  const records = ledgerRecords(batch);
+  const kept = [...collectLongWorkspaceFileReferences(batch.resultIndex), ...documents, ...records];
   const before = collectLongWorkspaceFileReferences(batch.baseIndex);
-  return { writes, removedFiles: filesMissingFrom(kept, before) };
+  return { documents, records, removedFiles: filesMissingFrom(kept, before) };
 }
 
 function bookDocumentPath(manifest: BookProjectManifest, write: BookDocumentWrite): string {
@@ -77,12 +88,11 @@ function longReferenceExists(index: LongWorkspaceIndex, target: LongTarget): boo
   }
 }
 
-function ledgerRecordWrites({ operations, resultIndex }: LongWorkspaceOperationBatch) {
-  return operations.flatMap((operation): PlannedWrite[] => {
+function ledgerRecords({ operations, resultIndex }: LongWorkspaceOperationBatch) {
+  return operations.flatMap((operation): NewFile[] => {
     if (operation.kind !== "continuity-commit") return [];
     const commit = resultIndex.ledger.commits.find(({ id }) => id === operation.commitId);
     if (!commit) throw new Error("连续性批次缺少账本文件引用。");
-    const finalContent = serializeJson(operation.ledgerRecord);
-    return [{ path: commit.recordFile.path, baseRevision: null, finalContent }];
+    return [{ path: commit.recordFile.path, content: serializeJson(operation.ledgerRecord) }];
   });
 }

@@ -1,4 +1,5 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
+import { sameEntries } from "@/domain/core/lists/reordering";
 import { type Schema, safeParse } from "@/domain/core/schema";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
@@ -68,6 +69,20 @@ export function currentLongProposalBatch(
       updatedAt,
     ),
   });
+}
+
+/** The batch with its writes merged with newer texts, and with what the index says of them. */
+export function withLongDocumentWrites(
+  batch: LongWorkspaceOperationBatch,
+  documentWrites: LongWorkspaceOperationBatch["documentWrites"],
+): LongWorkspaceOperationBatch {
+  if (sameEntries(batch.documentWrites, documentWrites)) return batch;
+  const { resultIndex } = batch;
+  return {
+    ...batch,
+    documentWrites,
+    resultIndex: applyLongDocumentWriteFacts(resultIndex, documentWrites, resultIndex.updatedAt),
+  };
 }
 
 function parseOrConflict<T>(schema: Schema<T>, value: unknown): T {

@@ -1,12 +1,4 @@
-/** Replaces the base lines from `start` up to, but not including, `end`. */
-interface Hunk {
-  readonly start: number;
-  end: number;
-  readonly lines: string[];
-}
-
-/** The table of the line diff has about this many cells at most. */
-const MAX_LINE_PAIRS = 2_000_000;
+import { type Hunk, hunksBetween } from "@/domain/core/text/hunks";
 
 /** Merges two changed texts line by line. Null when the changes collide or are too large. */
 export function mergeSyncText(base: string, local: string, remote: string): string | null {
@@ -27,59 +19,6 @@ export function mergeSyncText(base: string, local: string, remote: string): stri
 /** Each line keeps its line feed. */
 function linesOf(text: string): readonly string[] {
   return text.match(/[^\n]*\n|[^\n]+/g) ?? [];
-}
-
-function hunksBetween(base: readonly string[], other: readonly string[]): Hunk[] | null {
-  const shorter = Math.min(base.length, other.length);
-  let prefix = 0;
-  while (prefix < shorter && base[prefix] === other[prefix]) prefix++;
-  let suffix = 0;
-  while (suffix < shorter - prefix && base.at(-1 - suffix) === other.at(-1 - suffix)) suffix++;
-  const from = base.slice(prefix, base.length - suffix);
-  const to = other.slice(prefix, other.length - suffix);
-  if (from.length * to.length > MAX_LINE_PAIRS) return null;
-
-  const common = commonLengths(from, to);
-  const hunks: Hunk[] = [];
-  let open: Hunk | undefined;
-  for (let i = 0, j = 0; i < from.length || j < to.length; ) {
-    const line = to[j];
-    if (from[i] === line) {
-      open = undefined;
-      i++;
-      j++;
-      continue;
-    }
-    if (open === undefined) {
-      open = { start: prefix + i, end: prefix + i, lines: [] };
-      hunks.push(open);
-    }
-    // An insertion wins ties, as on every other device.
-    if (line !== undefined && (i === from.length || common(i, j + 1) >= common(i + 1, j))) {
-      open.lines.push(line);
-      j++;
-    } else {
-      i++;
-      open.end = prefix + i;
-    }
-  }
-  return hunks;
-}
-
-/** The length of the longest common subsequence of `from` after i and `to` after j. */
-function commonLengths(from: readonly string[], to: readonly string[]) {
-  const width = to.length + 1;
-  const table = new Uint32Array((from.length + 1) * width);
-  for (let i = from.length - 1; i >= 0; i--) {
-    for (let j = to.length - 1; j >= 0; j--) {
-      const cell = i * width + j;
-      table[cell] =
-        from[i] === to[j]
-          ? (table[cell + width + 1] ?? 0) + 1
-          : Math.max(table[cell + width] ?? 0, table[cell + 1] ?? 0);
-    }
-  }
-  return (i: number, j: number) => table[i * width + j] ?? 0;
 }
 
 /** Replacements may meet at an edge; an insertion there has no certain place. */

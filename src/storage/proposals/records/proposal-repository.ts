@@ -23,8 +23,19 @@ import { AgentProposalRevisionConflictError } from "@/storage/proposals/errors";
 import { AgentProposalInventory, type IncludeProposal, type ProposalSelection } from "./inventory";
 import { type AgentRecordOptions, isSameRecord, listRecordNames } from "./record-files";
 
+/** Only a conflict changes what is proposed: it bases the change on the work of today. */
 export type ProposalDecision = Pick<AgentProposal, "status" | "statusMessage"> &
-  Partial<Pick<AgentProposal, "decidedAt" | "appliedAt">>;
+  Partial<
+    Pick<
+      AgentProposal,
+      | "decidedAt"
+      | "appliedAt"
+      | "baseRevisions"
+      | "documentWrites"
+      | "bookOperationBatch"
+      | "longOperationBatch"
+    >
+  >;
 
 /**
  * One file for each proposal. Every write names the revision that it replaces and raises it by one.

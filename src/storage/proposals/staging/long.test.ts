@@ -395,6 +395,21 @@ describe("a continuity commit", () => {
     ).toMatchObject({ title: "沈青 · 当前状态", content: "受伤", readOnly: true });
   });
 
+  test("is not applied to chapters that are not what was read", async () => {
+    const run = await runWithWrittenChapters();
+    const body = chapterTarget("chapter_5", "body");
+    const edit = await run.rewrite(body, "改过的正文。");
+    const proposal = await run.stage(commit());
+    await expect(run.approve(proposal)).rejects.toThrow("归档所依据的正文还没有保存");
+    await run.approve(edit);
+    const later = await agentRunOn(run.storage, "long", "longbook_small", "run_2");
+    const emptied = await later.approve(await later.rewrite(body, ""));
+    await expect(run.retry(proposal)).rejects.toThrow("归档所依据的正文还没有保存");
+    expect((await run.index()).ledger.committedThroughChapterId).toBe("chapter_4");
+    await later.undo(emptied);
+    expect((await run.retry(proposal)).status).toBe("applied");
+  });
+
   test("is refused for a gap between its chapters and for a blank handoff", async () => {
     const run = await runWithWrittenChapters();
     await expect(run.stage(commit(["chapter_5", "chapter_7"]))).rejects.toThrow("连续章节");

@@ -5,6 +5,7 @@ import { operationTargets } from "@/domain/proposals/changes";
 import { objectTarget } from "@/domain/proposals/planning/long/targets";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
+import { ProposalCreationWaitsError } from "@/storage/proposals/errors";
 import { type AgentRun, agentRunOn, longMetaEdit } from "../../../../tests/support/storage/staging";
 import { seededChoices } from "../../../../tests/support/works/novel-edits";
 import {
@@ -109,7 +110,7 @@ async function stage(
   return proposal && { proposal, ...(await work.plannedLists(proposal, run)) };
 }
 
-/** Whether it was applied. Otherwise it must be a conflict that changed nothing. */
+/** Whether it was applied. Otherwise it has changed nothing, and waits for another or is a conflict. */
 async function acceptAndCheck(work: OrderedWork, run: AgentRun, staged: Staged): Promise<boolean> {
   const { proposal, base, result } = staged;
   const before = await work.lists();
@@ -121,7 +122,8 @@ async function acceptAndCheck(work: OrderedWork, run: AgentRun, staged: Staged):
   if (failure) {
     const { workspaceType, projectId, id } = proposal;
     const { status } = await work.storage.agent.proposals.load(workspaceType, projectId, id);
-    expect(status, String(failure)).toBe("conflict");
+    const waits = failure instanceof ProposalCreationWaitsError;
+    expect(status, String(failure)).toBe(waits ? "pending" : "conflict");
     expect(after).toEqual(before);
     return false;
   }

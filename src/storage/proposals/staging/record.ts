@@ -19,7 +19,7 @@ export interface PlannedChange
 export function pendingProposal(
   request: StageProposalRequest,
   { structureRevision, ...change }: PlannedChange,
-  removedTexts: readonly AgentBaseRevision[],
+  texts: readonly AgentBaseRevision[],
   { id, createdAt }: Pick<AgentProposal, "id" | "createdAt">,
 ): AgentProposal {
   const { runId, assistantMessageId, projectId, workspaceType, intent } = request;
@@ -27,7 +27,7 @@ export function pendingProposal(
   const contentRevisions = change.documentWrites.flatMap(({ targetLane, baseRevision }) =>
     baseRevision ? [{ targetLane, revision: baseRevision }] : [],
   );
-  const baseRevisions = [structureRevision, ...contentRevisions, ...removedTexts];
+  const baseRevisions = [structureRevision, ...contentRevisions, ...texts];
   assertFitsProposal(baseRevisions.length);
   return parse(agentProposalSchema, {
     schemaVersion: 1,

@@ -14,6 +14,7 @@ import type { AgentStorageFacade } from "@/storage/proposals/facade";
 import type { ContentRevisions } from "@/storage/proposals/transactions/content-revisions";
 import { planBookChange } from "./book";
 import { unsettledProposals, WorkCandidates, type WorkCandidatesOptions } from "./candidates";
+import { committedTextRevisions } from "./continuity";
 import { planLongBatch, plannedLongChange } from "./long";
 import {
   nextProposalTimestamp,
@@ -87,7 +88,8 @@ export class AgentProposalStager {
       // In the work's queue, so that no acceptance is writing the file.
       ofFile: (work, path) => queue.enqueue(projectId, () => revisions.ofFile(work, path)),
     });
-    const planned = pendingProposal(request, change, removedTexts, {
+    const committedTexts = await committedTextRevisions(change.operations, staging);
+    const planned = pendingProposal(request, change, [...removedTexts, ...committedTexts], {
       id: createId("proposal"),
       createdAt: nextProposalTimestamp(now(), summaries),
     });

@@ -1,32 +1,30 @@
+import { agentTargetLane } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
-import {
-  bookFilePlan,
-  type FilePlan,
-  longFilePlan,
-  type PlannedWrite,
-} from "@/domain/proposals/applying/file-plan";
+import { bookFilePlan, longFilePlan } from "@/domain/proposals/applying/file-plan";
 import {
   currentBookProposalBatch,
   currentLongProposalBatch,
+  withLongDocumentWrites,
 } from "@/domain/proposals/applying/rebase";
 import {
-  replacesNewerBookRecordText,
-  replacesNewerLongRecordText,
+  mergeBookRecordTexts,
+  mergeLongRecordTexts,
 } from "@/domain/proposals/applying/record-texts";
-import {
-  isTextFile,
-  removedTextLane,
-  type WorkFile,
-} from "@/domain/proposals/applying/removed-texts";
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
+import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/operation-batch";
+import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import type {
   IntentFileDelete,
   IntentFileWrite,
   ProposalUndoSnapshot,
 } from "@/domain/proposals/intent";
 import { referenceProposalsInConversation } from "@/domain/proposals/message-references";
+import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
+import { chapterTarget } from "@/domain/proposals/planning/long/targets";
+import { longOrderContext } from "@/domain/proposals/planning/merge/order-context";
+import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import { type AgentProposal, agentProposalSchema } from "@/domain/proposals/proposal";
 import {
   PROJECT_CONVERSATION_FILE,
@@ -34,9 +32,9 @@ import {
 } from "@/storage/files/layout/project-paths";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { jsonIn } from "@/storage/files/validated-json";
-import { AgentProposalTransactionConflictError } from "@/storage/proposals/errors";
+import { ProposalOutdatedError } from "@/storage/proposals/errors";
+import { type CurrentFiles, currentFiles } from "./current-files";
 import {
-  assertFileCountFits,
   type FileChanges,
   fileWrite,
   type IntentBuilderOptions,
@@ -45,15 +43,7 @@ import {
   prepareIntent,
   replacingWrite,
 } from "./intent-files";
-import { type Work, workFilePath } from "./work-files";
-
-/** What happens to a text that has changed since the proposal was staged. */
-export type NewerTextPolicy = "conflict" | "replace";
-
-interface WorkspacePlan extends FileChanges {
-  /** With its batch re-based on the work as it is now. */
-  readonly proposal: AgentProposal;
-}
+import { workFilePath } from "./work-files";
 
 /**
  * The intent that applies an accepted proposal: the work's files, the conversation, and the proposal
@@ -62,11 +52,10 @@ interface WorkspacePlan extends FileChanges {
 export async function buildApplyIntent(
   options: IntentBuilderOptions,
   accepting: AgentProposal,
-  newerText: NewerTextPolicy,
 ): Promise<PreparedProposal> {
   if (accepting.status !== "accepting") throw new Error("只有 accepting 提案可以构建写回事务。");
   const planWorkspace = accepting.workspaceType === "long" ? longWorkspacePlan : bookWorkspacePlan;
-  const { proposal, ...changes } = await planWorkspace(options, accepting, newerText);
+  const { proposal, ...changes } = await planWorkspace(options, accepting);
   const undoSnapshot = await captureProposalUndo(options, proposal, changes);
   const decidedAt = options.now();
   const applied = parse(agentProposalSchema, {
@@ -82,29 +71,32 @@ export async function buildApplyIntent(
   return prepareIntent(options, applied, { ...changes, fileWrites });
 }
 
+interface WorkspacePlan extends FileChanges {
+  /** Re-based on the work as it is now. */
+  readonly proposal: AgentProposal;
+}
+
 async function bookWorkspacePlan(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
-  newerText: NewerTextPolicy,
 ): Promise<WorkspacePlan> {
   const { projectId, bookOperationBatch: stored } = proposal;
   if (!stored) throw new Error("当前短篇或剧本提案缺少可自包含重放的结构批次。");
   const manifest = await options.books.loadManifest(stored.workspaceType, projectId);
   if (manifest.id !== projectId) throw new Error("提案与当前作品身份不匹配。");
-  const batch = currentBookProposalBatch(stored, manifest, options.now());
-  if (newerText === "conflict" && replacesNewerBookRecordText(stored, manifest)) {
-    throw new AgentProposalTransactionConflictError();
+  const structure = currentBookProposalBatch(stored, manifest, options.now());
+  const records = mergeBookRecordTexts(stored, structure);
+  const files = await currentFiles(options, proposal, bookFilePlan(structure));
+  const batch = { ...records.batch, documentWrites: files.documentWrites };
+  const current = withCurrentTexts({ ...proposal, bookOperationBatch: batch }, files);
+  if (records.collides || files.collides) {
+    throw new ProposalOutdatedError(current, records.explanation);
   }
-  const files = await documentChanges(options, proposal, bookFilePlan(batch), newerText);
-  const manifestText = serializeJson(batch.resultManifest);
-  const manifestWrite = await replacingWrite(
-    options,
-    proposal,
-    PROJECT_MANIFEST_FILE,
-    manifestText,
-  );
+
+  const text = serializeJson(batch.resultManifest);
+  const manifestWrite = await replacingWrite(options, proposal, PROJECT_MANIFEST_FILE, text);
   return {
-    proposal: { ...proposal, bookOperationBatch: batch },
+    proposal: current,
     fileWrites: [...files.fileWrites, manifestWrite],
     fileDeletes: files.fileDeletes,
   };
@@ -113,70 +105,79 @@ async function bookWorkspacePlan(
 async function longWorkspacePlan(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
-  newerText: NewerTextPolicy,
 ): Promise<WorkspacePlan> {
   const { projectId, longOperationBatch: stored } = proposal;
   if (!stored) throw new Error("当前长篇提案缺少可自包含重放的结构批次。");
   const { manifest, index } = await options.novels.load(projectId); // which checks its identity
-  const batch = currentLongProposalBatch(stored, index, options.now());
-  if (newerText === "conflict" && replacesNewerLongRecordText(stored, index)) {
-    throw new AgentProposalTransactionConflictError();
-  }
-  const files = await documentChanges(options, proposal, longFilePlan(batch), newerText);
-  const records = await novelRecordWrites(options, proposal, manifest, batch.resultIndex);
+  const structure = currentLongProposalBatch(stored, index, options.now());
+  await assertCommittedTexts(options, proposal, structure);
+  const records = mergeLongRecordTexts(stored, structure);
+  const files = await currentFiles(options, proposal, longFilePlan(structure));
+  const batch = withLongDocumentWrites(records.batch, files.documentWrites);
+  const collides = records.collides || files.collides;
+  // A proposal that waits on needs the neighbours by which a later acceptance finds its place.
+  const neighbours = collides ? longOrderContext(batch.baseIndex, batch.resultIndex, 0) : undefined;
+  const longOperationBatch = durableLongOperationBatch(batch, neighbours);
+  const current = withCurrentTexts({ ...proposal, longOperationBatch }, files);
+  if (collides) throw new ProposalOutdatedError(current);
+
+  const novel = await novelRecordWrites(options, proposal, manifest, batch.resultIndex);
   return {
-    proposal: { ...proposal, longOperationBatch: durableLongOperationBatch(batch) },
-    fileWrites: [...files.fileWrites, records.indexWrite, records.manifestWrite],
+    proposal: current,
+    fileWrites: [...files.fileWrites, novel.indexWrite, novel.manifestWrite],
     fileDeletes: files.fileDeletes,
-    writtenNovel: records.writtenNovel,
+    writtenNovel: novel.writtenNovel,
   };
 }
 
-async function documentChanges(
-  options: IntentBuilderOptions,
-  proposal: AgentProposal,
-  { writes, removedFiles }: FilePlan,
-  newerText: NewerTextPolicy,
-): Promise<FileChanges> {
-  assertFileCountFits(writes.length + removedFiles.length);
-  const fileWrites = await mapConcurrently(writes, (write) =>
-    documentWrite(options, proposal, write, newerText),
-  );
-  return { fileWrites, fileDeletes: await removals(options, proposal, removedFiles, newerText) };
-}
-
-async function removals(
+/**
+ * A commit vouches for the texts of its chapters and of its checkpoint as the agent has read them.
+ * Confirming it can't make that true of others.
+ */
+async function assertCommittedTexts(
   { revisions }: IntentBuilderOptions,
-  proposal: AgentProposal,
-  files: readonly WorkFile[],
-  newerText: NewerTextPolicy,
-): Promise<readonly IntentFileDelete[]> {
-  const staged = new Map(proposal.baseRevisions.map((base) => [base.targetLane, base.revision]));
-  const deletes = await mapConcurrently(files, async (file) => {
-    const stored = await revisions.ofFile(proposal, file.path);
-    // An index may name a file that never existed, which must not make its owner undeletable.
-    if (stored === null) return [];
-    const hasText = isTextFile(file) && stored.characterCount > 0;
-    const isNewer = hasText && stored.value !== staged.get(removedTextLane(file))?.value;
-    if (isNewer && newerText === "conflict") throw new AgentProposalTransactionConflictError();
-    return [{ path: file.path, expectedContentRevision: stored }];
-  });
-  return deletes.flat();
+  { kind, operations, documentWrites, baseRevisions, ...work }: AgentProposal,
+  { baseIndex }: LongWorkspaceOperationBatch,
+): Promise<void> {
+  if (kind !== "continuity-commit") return;
+  const read = new Map(baseRevisions.map(({ targetLane, revision }) => [targetLane, revision]));
+  const bodies = operations.flatMap((operation) =>
+    operation.kind === "continuity-commit"
+      ? operation.chapterIds.map((id) => chapterTarget(id, "body"))
+      : [],
+  );
+  for (const target of [...bodies, ...documentWrites.map((write) => write.target)]) {
+    const expected = read.get(agentTargetLane(target));
+    if (!expected || target.workspaceType !== "long") continue; // older proposals lack the bodies
+    const file = resolveLongTargetFileReference(baseIndex, target);
+    const stored = file && (await revisions.ofFile(work, file.reference.path));
+    if (stored?.value !== expected.value)
+      throw new ProposalTargetChangedError(COMMITTED_TEXTS_CHANGED);
+  }
 }
 
-async function documentWrite(
-  options: IntentBuilderOptions,
-  work: Work,
-  { path, baseRevision, finalContent }: PlannedWrite,
-  newerText: NewerTextPolicy,
-): Promise<IntentFileWrite> {
-  if (baseRevision === null) return fileWrite(path, null, finalContent);
-  const write = await replacingWrite(options, work, path, finalContent);
-  const stored = write.expectedContentRevision?.value;
-  if (newerText === "replace" || stored === undefined || stored === baseRevision.value)
-    return write;
-  if (stored === (await options.revisions.ofText(finalContent)).value) return write;
-  throw new AgentProposalTransactionConflictError();
+const COMMITTED_TEXTS_CHANGED =
+  "归档所依据的正文还没有保存，或后来改过。请先接受同一轮的其他修改；仍不行就拒绝它，让智能体重新归档。";
+
+/** The proposal with the texts that it was merged with, for its card and for the next attempt. */
+function withCurrentTexts(
+  proposal: AgentProposal,
+  { documentWrites, newerRemovals }: CurrentFiles<AgentProposalDocumentWrite>,
+): AgentProposal {
+  const writes = [...documentWrites, ...newerRemovals.map(({ write }) => write)];
+  const revisions = documentWrites.flatMap(({ targetLane, baseRevision: revision }) =>
+    revision ? [{ targetLane, revision }] : [],
+  );
+  const removed = newerRemovals.map(({ base }) => base);
+  return {
+    ...proposal,
+    documentWrites: lastOfEachLane([...proposal.documentWrites, ...writes]),
+    baseRevisions: lastOfEachLane([...proposal.baseRevisions, ...revisions, ...removed]),
+  };
+}
+
+function lastOfEachLane<T extends { readonly targetLane: string }>(entries: readonly T[]) {
+  return [...new Map(entries.map((entry) => [entry.targetLane, entry])).values()];
 }
 
 /** The changes that take these back. A book's proposal that creates something gets none. */

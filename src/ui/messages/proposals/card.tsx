@@ -161,17 +161,8 @@ function SummaryButtons({ model, actions: { onOpenTarget, onDiscard }, busy }: B
 function DecisionButtons({ model, actions, busy }: ButtonsProps) {
   const styles = useProposalCardStyles();
   const { status } = model;
-  if (status === "conflict" || status === "error") {
-    return (
-      <AppButton
-        compact
-        label="重新确认"
-        loading={busy}
-        onPress={deciding(actions.onRetry, model)}
-      />
-    );
-  }
-  if (status !== "pending") return null;
+  const hasFailed = status === "conflict" || status === "error";
+  if (!hasFailed && status !== "pending") return null;
   return (
     <View style={styles.buttons}>
       <AppButton
@@ -183,9 +174,9 @@ function DecisionButtons({ model, actions, busy }: ButtonsProps) {
       />
       <AppButton
         compact
-        label="接受并保存"
+        label={hasFailed ? "重新确认" : "接受并保存"}
         loading={busy}
-        onPress={deciding(actions.onApprove, model)}
+        onPress={deciding(hasFailed ? actions.onRetry : actions.onApprove, model)}
       />
     </View>
   );

@@ -11,7 +11,7 @@ export function equal(a: unknown, b: unknown): boolean {
 }
 
 /** A chapter's `bodyStatus` follows its text, which is compared by its revision. */
-const DERIVED_FIELDS: ReadonlySet<string> = new Set(["updatedAt", "revision", "bodyStatus"]);
+export const DERIVED_FIELDS: ReadonlySet<string> = new Set(["updatedAt", "revision", "bodyStatus"]);
 
 /** Whether both say the same, apart from key order and from what the app itself updates. */
 export function equalBusinessValue(a: unknown, b: unknown): boolean {

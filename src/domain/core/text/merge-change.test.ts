@@ -1,0 +1,85 @@
+import { expect, it } from "vitest";
+import { mergeChange } from "./merge-change";
+
+it.each([
+  ["another line", "一\n二\n三", "一\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
+  ["the line before", "一\n二", "一\n贰", "壹\n二", "壹\n贰"],
+  [
+    "the end of the last line, when a paragraph follows",
+    "一",
+    "一\n\n二",
+    "一。又",
+    "一。又\n\n二",
+  ],
+  [
+    "a paragraph that the change builds on, and that was rejected",
+    "一\n\n甲",
+    "一\n\n甲\n\n乙",
+    "一",
+    "一\n\n乙",
+  ],
+  [
+    "the place where a later paragraph was accepted first",
+    "一",
+    "一\n\n甲",
+    "一\n\n乙",
+    "一\n\n甲\n\n乙",
+  ],
+  ["the same lines in the same way", "一\n二\n三", "壹\n二\n叁", "壹\n二\n三", "壹\n二\n叁"],
+  ["all line ends", "一\r\n二\r\n三", "一\r\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
+  [
+    "a text with carriage returns",
+    "一\r\n二\r\n三",
+    "一\n贰\n三",
+    "壹\r\n二\r\n三",
+    "壹\r\n贰\r\n三",
+  ],
+])("keeps what has changed elsewhere: %s", (_, before, after, current, text) => {
+  expect(mergeChange(before, after, current)).toEqual({ text, collides: false });
+});
+
+it.each([
+  ["the same line", "一\n二", "一\n贰", "一\n两", "一\n贰"],
+  [
+    "another sentence of the same line",
+    "甲。乙。丙。",
+    "甲。乙。病。",
+    "假。乙。丙。",
+    "假。乙。病。",
+  ],
+  ["a line that is gone", "一\n二\n三", "一\n贰\n三", "一\n三", "一\n贰\n三"],
+  ["an empty text, where both stay", "", "甲", "乙", "甲\n乙"],
+])("tells of a collision: %s", (_, before, after, current, text) => {
+  expect(mergeChange(before, after, current)).toEqual({ text, collides: true });
+});
+
+it("lets a run's edits of one text be accepted in any order, and keeps rejected ones out", () => {
+  const original = "一。\n\n二。\n\n三。";
+  const steps = [
+    original,
+    "甲。\n\n二。\n\n三。",
+    "甲。\n\n二。\n\n三。\n\n四。",
+    "甲。\n\n乙。\n\n三。\n\n四。",
+  ];
+  const edits = steps.slice(1).map((after, at) => ({ before: steps[at] ?? "", after }));
+  const orders = [
+    [0, 1, 2],
+    [2, 1, 0],
+    [1, 2, 0],
+    [1, 0, 2],
+  ];
+  for (const order of orders) {
+    for (const accepted of [0, 1, 2, 3, 4, 5, 6, 7]) {
+      const text = order
+        .filter((at) => accepted & (1 << at))
+        .reduce((current, at) => {
+          const { before, after } = edits[at] ?? expect.unreachable();
+          const merged = mergeChange(before, after, current);
+          expect(merged.collides).toBe(false);
+          return merged.text;
+        }, original);
+      const lines = [accepted & 1 ? "甲。" : "一。", accepted & 4 ? "乙。" : "二。", "三。"];
+      expect(text).toBe([...lines, ...(accepted & 2 ? ["四。"] : [])].join("\n\n"));
+    }
+  }
+});

@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { objectTarget } from "@/domain/proposals/planning/long/targets";
+import type { AgentProposal } from "@/domain/proposals/proposal";
+import { longCreate, longMetaEdit, novelRun } from "../../../tests/support/storage/staging";
+import { smallNovel } from "../../../tests/support/works/small-novel";
+
+const VOLUME = smallNovel().plot.volumes.at(-1)?.id ?? "";
+const ARC = smallNovel().plot.arcs[0]?.id ?? "";
+const CATEGORY = smallNovel().worldbuilding.find(({ format }) => format === "list")?.id ?? "";
+const TYPE = smallNovel().characterTypes[0]?.id ?? "";
+
+const withoutTimes = (value: unknown) => JSON.stringify(value).replace(/"updatedAt":"[^"]+"/g, "");
+
+test.each([
+  ["volume", "volume", { title: "卷" }],
+  ["arc", "arc", { title: "剧情点", volume_id: VOLUME }],
+  ["chapter_card", "chapter", { title: "章", volume_id: VOLUME }],
+  ["story_plot", "storyplot", { title: "剧情", arc_id: ARC }],
+  ["story_event", "event", { title: "事件" }],
+  ["character", "character", { name: "人物", title: "人物", type_id: TYPE }],
+  ["worldbuilding_item", "worlditem", { title: "条目", category_id: CATEGORY }],
+  ["foreshadowing", "foreshadow", { title: "伏笔" }],
+] as const)(
+  "three new objects of kind %s can be undone in any order",
+  async (kind, prefix, meta) => {
+    for (const order of [
+      [0, 1, 2],
+      [1, 0, 2],
+      [2, 0, 1],
+    ]) {
+      const run = await novelRun();
+      const original = withoutTimes(await run.index());
+      const created: AgentProposal[] = [];
+      for (const n of [1, 2, 3]) {
+        created.push(
+          await run.approve(await run.stage(longCreate(kind, `${prefix}_new${n}`, meta))),
+        );
+      }
+      for (const at of order) await run.undo(created[at] ?? expect.unreachable());
+      expect(withoutTimes(await run.index())).toBe(original);
+    }
+  },
+);
+
+test("an undo keeps what was changed around its object", async () => {
+  const run = await novelRun();
+  const created = await run.approve(
+    await run.stage(longCreate("volume", "volume_new", { title: "卷" })),
+  );
+  const neighbour = objectTarget("volume", VOLUME);
+  const renamed = await run.approve(await run.stage(longMetaEdit(neighbour, { title: "新卷名" })));
+  await run.approve(await run.rewrite(neighbour, "新的梗概。"));
+  await run.undo(created);
+  await run.undo(renamed);
+  const volume = (await run.index()).plot.volumes.at(-1);
+  expect(volume).toMatchObject({
+    ...smallNovel().plot.volumes.at(-1),
+
+    summary: "新的梗概。",
+  });
+});
