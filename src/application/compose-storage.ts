@@ -25,6 +25,7 @@ import { ContentRevisions } from "@/storage/proposals/transactions/content-revis
 import { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 import { AgentTransactionRecovery } from "@/storage/proposals/transactions/recovery";
 import { MobileConversationSyncStateStore } from "@/storage/sync/conversations/state-store";
+import { forgetSyncedModels } from "@/storage/sync/settings/metadata-store";
 import { MobileSyncWorkspace } from "@/storage/sync/workspace";
 import { SyncWriteBlock } from "@/storage/sync/write-block";
 import { FileAgentTeamRepository } from "@/storage/teams/repository";
@@ -171,7 +172,10 @@ export function composeStorage(
     markStartup,
   });
 
-  const legacy = new FileWorkspaceRepository(files);
+  const legacy = new FileWorkspaceRepository({
+    ...files,
+    beforeModelReset: () => forgetSyncedModels(files),
+  });
   const importMarker = new LegacyWorkspaceImportMarker(backend);
   const root = new RootContent({ ...files, legacy, importMarker, projects, createToken });
   const textJournal = new UnsavedTextJournal({

@@ -87,10 +87,10 @@ class Device {
   }
 }
 
-/** What the desktop edition shows for the only space on the server. */
+/** Like that of the desktop edition for the only space on the server, but under a false name. */
 function joinCode({ endpoint, username, folder }: WebDavServer, spaceId?: string): string {
   const [stored] = readdirSync(join(folder, "QuillmereSync/spaces"));
-  const config = { provider: "webdav", endpoint, username, spaceId: spaceId ?? stored };
+  const config = { provider: "jianguoyun", endpoint, username, spaceId: spaceId ?? stored };
   return JSON.stringify({ schemaVersion: 1, kind: "quillmere.sync.join", config });
 }
 
@@ -131,6 +131,8 @@ test("two devices keep a work, its conversation and a model in step", {
     await a.press("下载远端更新", /^成功：/);
   });
   await showPage(a.page, "聊天");
+  await a.press("历史对话"); // each device's chats are its own
+  await a.press("打开对话：结尾怎么写？");
   await messageList(a.page).getByText("让雨先停。").waitFor();
 
   await initialize(b);
@@ -168,6 +170,7 @@ async function joinByCode(b: Device, server: WebDavServer): Promise<void> {
   await b.openScreen();
   await scan("https://example.com", "错误：这不是有效的 Quillmere 同步接入码。");
   await scan(joinCode(server, "missing"), TAKEN);
+  expect(await field(b.page, "WebDAV 服务器地址").inputValue()).toBe(server.endpoint);
   await b.connect("手机", server.password);
   await expectToast(b.page, "错误：接入码中的同步空间不存在，请在电脑上重新生成。");
   await scan(joinCode(server), TAKEN);
@@ -211,6 +214,7 @@ async function adoptAndRestore(a: Device, b: Device): Promise<void> {
   await a.onScreen(async () => {
     await a.press("合并两端修改（1）", /^提醒：.*1 项未完成/);
     await expectText(a.page, "两端修改需要确认，其他作品将继续同步。");
+    await expectText(a.page, "涉及文件：人物设计");
     await expectAccessible(a.page);
     await a.press(`${WORK}：采用远端`, DOWNLOADED);
   });

@@ -155,7 +155,7 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     expect(issues).toMatchObject([{ reason: "failed" }]);
     const kept = { document: "仅此一份", saveState: "error", isSwitchingWorkspace: false };
     expect(b.state).toMatchObject(kept);
-    await expect(b.sync()).rejects.toThrow("同步未完成");
+    await expect(b.sync()).rejects.toThrow("无法写入本地工作区文件。");
     expect(b.state).toMatchObject({ ...kept, syncPending: false });
   });
 
@@ -222,7 +222,7 @@ describe("two whole apps", { timeout: 60_000 }, () => {
       isWritten ||= call.name === "delete" && call.path.endsWith("device-sync-intent.json");
       return isWritten ? failing(call) : undefined;
     };
-    await expect(b.sync()).rejects.toThrow("同步未完成");
+    await expect(b.sync()).rejects.toThrow("无法读取本地工作区文件。");
     expect(b.state).toMatchObject({ phase: "error", isSwitchingWorkspace: false });
     b.device.faults = NO_FAULTS;
     await b.start();

@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
+import { movedModelAddresses } from "@/domain/sync/models/moves";
+import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
 import { apiKeySecureStoreKey } from "@/storage/models/key-store";
 import { doneValue } from "../../../tests/support/apps/outcome";
 import { type CallFault, NO_FAULTS } from "../../../tests/support/disk/faulty-device";
@@ -6,6 +8,8 @@ import { modelConfig } from "../../../tests/support/models/configs";
 import { type SyncApp, startSyncApps } from "../../../tests/support/sync/apps";
 
 const [OLD, NEW] = ["https://old.cn", "https://new.cn"];
+/** The author's answer when another device has moved the model. */
+const TAKE_MOVE = { adoption: { side: "remote", keys: ["model-config:own"] } } as const;
 
 const saveModelAt = async (app: SyncApp, baseUrl: string) =>
   doneValue(await app.state.saveModel(modelConfig("own", { baseUrl }), `key of ${baseUrl}`));
@@ -29,17 +33,62 @@ test.each<[CallFault, (string | undefined)[]]>([
   await b.sync();
   await saveModelAt(a, NEW);
   await a.sync();
+  // Whoever can write to the storage could have moved it, so the author sees the address first.
+  for (const request of [TAKE_MOVE, {}]) {
+    expect((await b.sync(request)).issues.map(movedModelAddresses)).toEqual([[NEW]]);
+    expect(addressAndKey(b)).toEqual([OLD, `key of ${OLD}`]);
+  }
 
   b.device.faults = ({ name, path }) =>
     name === "move" && path.endsWith("model.json") ? fault : undefined;
-  await Promise.race([b.sync(), b.device.death]);
+  await Promise.race([b.sync(TAKE_MOVE), b.device.death]);
   b.device.faults = NO_FAULTS;
   const restarted = await b.restart();
   expect(addressAndKey(restarted)).toEqual(expected);
 
   // A key that a kill has cost is a conflict, and is never deleted on the other device.
-  const { issues } = await restarted.sync();
+  await restarted.sync();
+  const { issues } = await restarted.sync(expected[1] ? TAKE_MOVE : {});
   expect(issues.map(({ reason }) => reason)).toEqual(expected[1] ? [] : ["conflict"]);
   await a.sync();
   expect(addressAndKey(a)).toEqual([NEW, `key of ${NEW}`]);
+});
+
+describe("a device that has lost", () => {
+  const MODELS = `${WORKSPACE_ROOT_DIRECTORY}/model.json`;
+
+  async function syncedModel() {
+    const { a, b } = await startSyncApps();
+    await a.write("short", "雨夜", "雨。");
+    await saveModelAt(a, OLD);
+    await a.sync();
+    await b.sync();
+    return { a, b };
+  }
+
+  test.each([
+    ["damaged", async ({ device }: SyncApp) => device.platform.files.writeText(MODELS, "{")],
+    ["missing", async ({ device }: SyncApp) => device.platform.files.delete(MODELS)],
+  ])("its model settings, now %s, gets them back and deletes none elsewhere", async (_, lose) => {
+    const { a, b } = await syncedModel();
+    await lose(a);
+    const restarted = await a.restart();
+    expect(addressAndKey(restarted)[0]).toBeUndefined();
+    await restarted.sync({ direction: "upload" });
+    expect((await b.sync()).issues).toEqual([]);
+    expect((await restarted.sync({ direction: "download" })).issues).toEqual([]);
+    for (const app of [restarted, b]) expect(addressAndKey(app)).toEqual([OLD, `key of ${OLD}`]);
+  });
+
+  test("its secure store gets its keys back", async () => {
+    const { a, b } = await syncedModel();
+    const { secrets } = a.device.disk;
+    for (const name of [...secrets.keys()]) if (!name.includes("password")) secrets.delete(name);
+    const restarted = await a.restart();
+    expect(addressAndKey(restarted)).toEqual([OLD, undefined]);
+    await restarted.sync({ direction: "upload" });
+    expect((await restarted.sync({ direction: "download" })).issues).toEqual([]);
+    await b.sync();
+    for (const app of [restarted, b]) expect(addressAndKey(app)).toEqual([OLD, `key of ${OLD}`]);
+  });
 });

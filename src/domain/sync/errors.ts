@@ -1,3 +1,5 @@
+import { QuillmereError } from "@/domain/core/app-error";
+
 /** Why an initialisation from another device was refused. */
 export const INITIALIZATION_REFUSALS = {
   noSource: "请先选择另一台已上传数据的设备。",
@@ -50,10 +52,19 @@ export function checkCancelled(signal: AbortSignal | undefined): void {
 
 /** The text that the author reads. Unknown messages may hold addresses or keys and are withheld. */
 export function syncErrorMessage(error: unknown): string {
-  if (error instanceof SyncPendingWriteError) return error.message;
-  return error instanceof Error && SHOWN_MESSAGES.has(error.message)
-    ? error.message
-    : "同步未完成，请检查连接、作品保存状态后重试。";
+  if (isDeviceFull(error)) return "本机存储空间不足，请清理后重试。";
+  const isForAuthor =
+    error instanceof SyncPendingWriteError ||
+    error instanceof QuillmereError ||
+    (error instanceof Error && SHOWN_MESSAGES.has(error.message));
+  return isForAuthor ? error.message : "同步未完成，请检查连接、作品保存状态后重试。";
+}
+
+/** In the words of Android and of browsers, which storage errors keep as their cause. */
+function isDeviceFull(error: unknown): boolean {
+  if (!(error instanceof Error) || error instanceof SyncPendingWriteError) return false;
+  const text = `${error.name} ${error.message}`;
+  return /ENOSPC|No space left|QuotaExceeded/i.test(text) || isDeviceFull(error.cause);
 }
 
 const SHOWN_MESSAGES: ReadonlySet<string> = new Set([
@@ -86,6 +97,7 @@ const SHOWN_MESSAGES: ReadonlySet<string> = new Set([
   "正文保存失败，请先保存后同步。",
   "正文已发生新修改，请重新同步。",
   "请先连接并选择同步空间。",
+  "同步空间不存在，请重新选择。",
   "修改连接请重新验证网盘。",
   "作品仍有未完成的写入，请先恢复。",
   "此作品不可读，已暂停写入。",

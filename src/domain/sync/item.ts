@@ -115,3 +115,7 @@ export function syncKey({ kind, id }: Pick<SyncItem, "kind" | "id">): string {
 export function isWorkKey(key: string): boolean {
   return key.startsWith("book:") || key.startsWith("long-book:");
 }
+
+export function isModelKey(key: string): boolean {
+  return key.startsWith("model-config:");
+}

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { QuillmereError } from "@/domain/core/app-error";
 import { parse, safeParse } from "@/domain/core/schema";
 import { syncConfigSchema } from "./config";
 import { syncDependencies } from "./dependencies";
@@ -132,11 +133,15 @@ it("shows nothing of a short key, and no unknown error text", () => {
   const failures = [
     new Error("同步已取消。"),
     new SyncPendingWriteError("未完成", null),
+    new QuillmereError("configuration", "自定义模型数量已达上限，请先删除不用的模型。"),
+    new QuillmereError("storage", "无法写入。", { cause: new Error("write failed: ENOSPC") }),
     new Error("sk-1"),
   ];
   expect(failures.map(syncErrorMessage)).toEqual([
     "同步已取消。",
     "未完成",
+    "自定义模型数量已达上限，请先删除不用的模型。",
+    "本机存储空间不足，请清理后重试。",
     "同步未完成，请检查连接、作品保存状态后重试。",
   ]);
 });

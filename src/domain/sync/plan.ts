@@ -14,6 +14,8 @@ import { sameSyncContent } from "./content";
 import type { SyncItem } from "./item";
 import { ITEM_CONFLICT, mergeSyncItems } from "./merge/item";
 import { type SyncBaseline, type SyncIssue, type SyncMetadata, syncIssue } from "./metadata";
+import { syncModelAddress } from "./models/item";
+import { movedModelAddresses } from "./models/moves";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "./requests";
 
 export interface SyncPlan {
@@ -100,6 +102,10 @@ function questionFor(
     return { reason: "conflict", message, paths: [...new Set(conflicts)] };
   }
   if (local === null || local === merged) return null;
+  if (merged !== null && syncModelAddress(merged) !== syncModelAddress(local)) {
+    const message = "另一端改了此模型的接口地址，请先核对：采用后，对话和作品内容会发往新地址。";
+    return { reason: "conflict", message, paths: [] };
+  }
   const paths = Object.keys(local.files).filter((path) => merged?.files[path] === undefined);
   if (merged !== null && paths.length === 0) return null;
   return { reason: "delete", message: "另一端删除了内容，请确认后应用。", paths };
@@ -173,8 +179,15 @@ export interface SyncAdoptionInput {
   readonly plan: SyncPlan;
 }
 
+/** Whether a model would get an address that no issue has shown yet. */
+function isUnseenMove({ issue }: SyncPlan, { pendingIssues }: SyncMetadata): boolean {
+  if (issue === null || movedModelAddresses(issue).length === 0) return false;
+  return pendingIssues.every(({ token }) => token !== issue.token);
+}
+
 /** Replaces a plan's outcome with one side's content, if that side has just one. */
 export function adoptSyncItem({ side, key, local, metadata, plan }: SyncAdoptionInput): SyncPlan {
+  if (side === "remote" && isUnseenMove(plan, metadata)) return plan;
   const baseline = metadata.baselines[key];
   if (side === "local" && (local ?? baseline?.item)) return { ...plan, item: local, issue: null };
 

@@ -3,7 +3,7 @@ import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { type SyncIssue, type SyncMetadata, syncIssue } from "@/domain/sync/metadata";
 import { redactSyncIssue } from "@/domain/sync/models/secrets";
 import { syncItemDirection } from "@/domain/sync/plan";
-import type { SyncInventoryIssue } from "@/domain/sync/ports";
+import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
 import type { SyncProgress, SyncStatus } from "@/domain/sync/status";
 import type { SyncEngineOptions } from "./options";
 import { receiptFor } from "./publish";
@@ -26,7 +26,7 @@ export async function readSyncStatus(
     lastCheckedAt: metadata.lastCheckedAt,
     firstSyncConfirmed: metadata.firstSyncConfirmed,
     progress,
-    items: itemRows(metadata, inventory.items),
+    items: itemRows(metadata, inventory),
     issues: [
       ...pendingIssues.map(redactSyncIssue),
       ...inventory.issues.filter(({ key }) => !pendingKeys.has(key)).map(unsupportedIssue),
@@ -52,8 +52,9 @@ export function itemsByKey(items: readonly SyncItem[]): ReadonlyMap<string, Sync
   return new Map(items.map((item) => [syncKey(item), item]));
 }
 
-function itemRows(metadata: SyncMetadata, items: readonly SyncItem[]): SyncStatus["items"] {
+function itemRows(metadata: SyncMetadata, { items, issues }: SyncInventory): SyncStatus["items"] {
   const locals = itemsByKey(items);
+  const unreadable = new Set(issues.map(({ key }) => key));
   const index = indexSyncCandidates(metadata.devices);
   const excluded = new Set(metadata.config?.excludedKeys);
   const keys = new Set([...locals.keys(), ...Object.keys(metadata.baselines), ...index.keys()]);
@@ -65,6 +66,9 @@ function itemRows(metadata: SyncMetadata, items: readonly SyncItem[]): SyncStatu
     const { upload, download } = syncItemDirection("both", local, baseline, candidates);
     if (!shown || !(local || upload || download)) return [];
     const { title, kind } = shown;
-    return { key, title, kind, included: !excluded.has(key), dirty: upload, remoteDirty: download };
+    const row = { key, title, kind, included: !excluded.has(key) };
+    // No run moves what can't be read here: its issue says so.
+    if (unreadable.has(key)) return { ...row, dirty: false, remoteDirty: false };
+    return { ...row, dirty: upload, remoteDirty: download };
   });
 }

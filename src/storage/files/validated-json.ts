@@ -1,4 +1,4 @@
-import { type Schema, safeParse } from "@/domain/core/schema";
+import { type Schema, SchemaValidationError, safeParse } from "@/domain/core/schema";
 import type { FileTreeBackend } from "./backend/file-tree-backend";
 
 export class InvalidWorkspaceJsonError extends Error {
@@ -30,4 +30,10 @@ export function jsonIn(text: string): unknown {
   } catch {
     return undefined;
   }
+}
+
+/** For the failure of a read: only that of the device fails again. */
+export function nullIfDamaged(failure: unknown): null {
+  if (failure instanceof SyntaxError || failure instanceof SchemaValidationError) return null;
+  throw failure;
 }

@@ -1,5 +1,4 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
-import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { inOrder } from "@/domain/core/lists/in-order";
 import { parse, safeParse } from "@/domain/core/schema";
 import { stableSyncJson } from "@/domain/sync/canonical-json";
@@ -14,10 +13,7 @@ import {
   sectionBodyId,
   sectionCharacterStateId,
 } from "@/domain/sync/portable-book";
-import {
-  PROJECT_CONVERSATION_FILE,
-  PROJECT_MANIFEST_FILE,
-} from "@/storage/files/layout/project-paths";
+import { PROJECT_MANIFEST_FILE } from "@/storage/files/layout/project-paths";
 import {
   bookIdentity,
   DESKTOP_BOOK_MANIFEST,
@@ -149,7 +145,6 @@ export function importSyncBook(
     [PROJECT_MANIFEST_FILE]: canonicalFile(manifest),
     [SYNC_BOOK_IDENTITY]: canonicalFile(nextIdentity),
     [DESKTOP_BOOK_MANIFEST]: canonicalFile(book),
-    [PROJECT_CONVERSATION_FILE]: canonicalFile(createEmptyConversation(book.updatedAt)),
   };
   return { manifest, identity: nextIdentity, files };
 }

@@ -1,7 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import type { ModelSettings } from "@/domain/models/settings";
 import { changesAddress } from "@/domain/models/settings-changes";
-import { type SyncItem, syncKey } from "@/domain/sync/item";
+import { isModelKey, type SyncItem, syncKey } from "@/domain/sync/item";
 import type { SyncMetadata } from "@/domain/sync/metadata";
 import {
   applySyncedModelChanges,
@@ -107,7 +107,7 @@ export function withModelConfigSync(port: SyncWorkspace, models: MobileModelSync
     },
 
     async apply(key, expected, next) {
-      if (!key.startsWith("model-config:")) return port.apply(key, expected, next);
+      if (!isModelKey(key)) return port.apply(key, expected, next);
       const target = next ?? expected;
       if (target === null || [expected, next].some((item) => item && syncKey(item) !== key)) {
         throw new QuillmereError("protocol", "同步目标不一致。");

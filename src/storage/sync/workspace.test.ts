@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { sameSyncContent } from "@/domain/sync/content";
 import { SyncItemValidationError } from "@/domain/sync/errors";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
@@ -49,6 +50,14 @@ test("received items open in the app, and are listed with the content that arriv
     projectId: expect.stringMatching(/^book_import_/),
   });
   expect(await sync.conversationTarget(syncKey(library))).toBeNull();
+});
+
+test("the chats of a received work aren't named by its time, which other devices know", async () => {
+  const { sync, conversations } = await deviceWith(story);
+  const target = await sync.conversationTarget(syncKey(story));
+  const { conversation } = await conversations.readCurrent("short", target?.projectId ?? "");
+  const { updatedAt } = JSON.parse(story.files["quillmere.json"] ?? "");
+  expect(conversation.activeSessionId).not.toBe(createEmptyConversation(updatedAt).activeSessionId);
 });
 
 test("an unchanged project is the same item and is not read; an edit is seen", async () => {

@@ -53,6 +53,8 @@ interface SettingsFilesOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
   readonly corruptBackup: CorruptFileBackup;
+  /** Called before lost model settings are replaced by the defaults. */
+  beforeModelReset(): Promise<void>;
 }
 
 /** The files of model settings and preferences. Callers hold the lock of the root files. */
@@ -61,7 +63,7 @@ export class SettingsFiles {
   private readonly preferences: SettingsRecord<UserPreferences>;
 
   constructor(private readonly options: SettingsFilesOptions) {
-    this.models = new SettingsRecord(MODELS, options);
+    this.models = new SettingsRecord(MODELS, options, options.beforeModelReset);
     this.preferences = new SettingsRecord(PREFERENCES, options);
   }
 
@@ -104,6 +106,7 @@ class SettingsRecord<T> {
   constructor(
     private readonly file: SettingsFile<T>,
     private readonly options: SettingsFilesOptions,
+    private readonly beforeReset = async () => {},
   ) {}
 
   /** A failing device keeps the author from these settings, not from the works. */
@@ -138,14 +141,15 @@ class SettingsRecord<T> {
   private async open(warnings: string[]): Promise<T> {
     const { backend, corruptBackup } = this.options;
     const { path, initial, damagedWarning } = this.file;
-    if (!(await backend.exists(path))) return this.write(initial);
-    const opened = settingsIn(await backend.read(path), this.file);
-    if (opened === null) {
+    const text = (await backend.exists(path)) ? await backend.read(path) : null;
+    const opened = text === null ? null : settingsIn(text, this.file);
+    if (opened !== null) return opened.isOlder ? this.write(opened.settings) : opened.settings;
+    await this.beforeReset();
+    if (text !== null) {
       await corruptBackup.move(path);
       warnings.push(damagedWarning);
-      return this.write(initial);
     }
-    return opened.isOlder ? this.write(opened.settings) : opened.settings;
+    return this.write(initial);
   }
 
   /** A failed write, as on a full disk, must not stop the start; the next start tries again. */

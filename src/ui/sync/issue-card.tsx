@@ -1,5 +1,7 @@
 import { Text, View } from "react-native";
+import { syncFileTitle } from "@/domain/sync/file-titles";
 import type { SyncIssue } from "@/domain/sync/metadata";
+import { movedModelAddresses } from "@/domain/sync/models/moves";
 import type { SyncAdoption } from "@/domain/sync/requests";
 import { SyncAdoptionButtons } from "./adoption-buttons";
 import { useSyncStyles } from "./styles";
@@ -20,8 +22,13 @@ export function SyncIssueCard({ issue, pending, resolve }: SyncIssueCardProps) {
       <Text style={styles.title}>{title}</Text>
       <Text style={styles.text}>{message}</Text>
       {paths.length > 0 && (
-        <Text selectable style={styles.muted}>{`涉及文件：${pathsText(paths)}`}</Text>
+        <Text selectable style={styles.muted}>{`涉及文件：${filesText(issue)}`}</Text>
       )}
+      {movedModelAddresses(issue).map((address) => (
+        <Text key={address} selectable style={styles.text}>
+          {`远端的接口地址：${address}`}
+        </Text>
+      ))}
       {(reason === "conflict" || reason === "delete") && (
         <>
           {isDeletedRemotely && (
@@ -39,8 +46,10 @@ export function SyncIssueCard({ issue, pending, resolve }: SyncIssueCardProps) {
 /** A deleted novel has tens of thousands, which would freeze the page and bury the buttons. */
 const MAX_LISTED_PATHS = 50;
 
-function pathsText(paths: readonly string[]): string {
-  const listed = paths.slice(0, MAX_LISTED_PATHS).join("、");
+function filesText(issue: SyncIssue): string {
+  const { paths } = issue;
+  const titles = paths.slice(0, MAX_LISTED_PATHS).map((path) => syncFileTitle(issue, path));
+  const listed = [...new Set(titles)].join("、");
   if (paths.length <= MAX_LISTED_PATHS) return listed;
   return `${listed} 等 ${paths.length.toLocaleString()} 个文件`;
 }

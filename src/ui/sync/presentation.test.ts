@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type SyncIssue, syncIssue } from "@/domain/sync/metadata";
 import { IDLE_SYNC_PROGRESS, type SyncProgress, type SyncStatus } from "@/domain/sync/status";
-import { DEFAULT_CONNECTION_DRAFT } from "./connection/draft";
+import { DEFAULT_CONNECTION_DRAFT, JIANGUOYUN_ENDPOINT, readJoinCode } from "./connection/draft";
 import { conversationEntries, conversationMessages } from "./scope/entries";
 import { syncPresentation } from "./status/presentation";
 import { syncProgressPresentation } from "./status/progress";
@@ -18,6 +18,15 @@ const SYNCED: SyncStatus = {
   issues: [],
   devices: [],
   history: [],
+};
+
+const NO_CONVERSATIONS = {
+  enabledKeys: [],
+  remoteBooks: {},
+  remoteDevices: 0,
+  localSessions: {},
+  lastRun: null,
+  issues: [],
 };
 
 const item = (key: string, dirty = false, remoteDirty = false) =>
@@ -47,6 +56,11 @@ test("an item is counted once, and a paused one is never adopted", () => {
 
 test.each<[Partial<SyncStatus>, string, string]>([
   [{}, "已对齐", "本机与远端已同步"],
+  [
+    { conversations: { ...NO_CONVERSATIONS, enabledKeys: ["book:a"] } },
+    "已对齐",
+    "作品与资料已同步；新对话在上传或下载时一并同步",
+  ],
   [{ lastCheckedAt: null }, "待检查", "本机无待上传修改，尚未检查远端"],
   [{ items: [item("a", false, true)] }, "待同步", "1 项远端更新待下载"],
   [progress({ phase: "failed" }), "未完成", "操作未完成，暂不能确认最新状态"],
@@ -94,11 +108,9 @@ test("conversations are described work by work, and follow the work's own switch
     ...SYNCED,
     items: [item("a"), item("b"), item("off"), { ...item("model"), kind: "model-config" }],
     conversations: {
-      enabledKeys: [],
+      ...NO_CONVERSATIONS,
       remoteBooks: { a: { sessions: 3, bytes: 1536 }, b: { sessions: 0, bytes: 9 } },
-      remoteDevices: 0,
       localSessions: { a: 2, b: 0 },
-      lastRun: null,
       issues: [{ key: "conversations", title: "", code: "conversationsFailed" }],
     },
   };
@@ -108,4 +120,14 @@ test("conversations are described work by work, and follow the work's own switch
     { included: false, disabled: true, detail: "作品未参与同步" },
   ]);
   expect(conversationMessages(status)).toEqual(["对话未能同步，请稍后重试。"]);
+});
+
+test.each([
+  [JIANGUOYUN_ENDPOINT, "jianguoyun"],
+  ["https://dav.jianguoyun.com.evil.example/dav/", "webdav"],
+  ["https://dav.jianguoyun.com:8443/dav/", "webdav"],
+])("a join code that leads to %s shows the form of %s", (endpoint, provider) => {
+  const config = { provider: "jianguoyun", endpoint, username: "a", spaceId: "s" };
+  const code = { schemaVersion: 1, kind: "quillmere.sync.join", config };
+  expect(readJoinCode(JSON.stringify(code))).toMatchObject({ endpoint, provider });
 });

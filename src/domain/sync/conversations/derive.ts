@@ -1,6 +1,7 @@
 import { byId } from "@/domain/core/lists/by-id";
 import type { ConversationSyncConfirmed } from "./local-state";
 import { sessionManifest } from "./merge";
+import { timeAfter } from "./order";
 import type {
   ConversationSyncRef,
   ConversationSyncSession,
@@ -40,7 +41,7 @@ export function deriveConversationSession(derivation: Derivation): ConversationS
   if (native === null) {
     const wasHere = confirmed !== null && confirmed.native !== "absent";
     if (prev === null || !wasHere || prev.state.deleted) return prev;
-    return { ...prev, state: { deleted: true, at: now } };
+    return { ...prev, state: { deleted: true, at: timeAfter(prev.state.at, now) } };
   }
 
   const entries = new Map(byId(prev?.messages ?? []));
@@ -78,7 +79,7 @@ function derivedState(
   const { deleted } = native;
   if (prev === null) return { deleted, at: deleted ? now : native.createdAt };
   const isUnchanged = confirmed?.native === statusOf(native) || prev.state.deleted === deleted;
-  return isUnchanged ? prev.state : { deleted, at: now };
+  return isUnchanged ? prev.state : { deleted, at: timeAfter(prev.state.at, now) };
 }
 
 function statusOf({ deleted }: NativeSession): "archived" | "live" {

@@ -35,6 +35,12 @@ export function compareTime(a: string, b: string): number {
   return Date.parse(a) - Date.parse(b) || compareUnits(a, b);
 }
 
+/** `now`, or a moment after `earlier`: a clock that was set back would let the earlier state win. */
+export function timeAfter(earlier: string, now = earlier): string {
+  const last = Date.parse(earlier);
+  return Date.parse(now) > last ? now : new Date(last + 1).toISOString();
+}
+
 export function compareUnits(a: string, b: string): number {
   if (a === b) return 0;
   return a < b ? -1 : 1;

@@ -94,6 +94,16 @@ export function parseSyncModelEntry({ kind, id, files }: SyncItem): {
   return { model, apiKey: parse(secretFileSchema, JSON.parse(secret)).apiKey };
 }
 
+/** Where the model's requests go; null for an item that is no readable model. */
+export function syncModelAddress(item: SyncItem | null): string | null {
+  if (item?.kind !== "model-config") return null;
+  try {
+    return parse(configFileSchema, JSON.parse(item.files[SYNC_MODEL_FILE] ?? "")).model.baseUrl;
+  } catch {
+    return null; // it is refused before it is written
+  }
+}
+
 function unsupported(): QuillmereError {
   return new QuillmereError("storage", "模型配置格式不受支持。");
 }

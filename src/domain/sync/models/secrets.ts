@@ -31,14 +31,25 @@ export function sealSyncMetadata(
   );
 }
 
-/** An item whose secret the vault has lost comes back without its secret file. */
-export function openSyncMetadata(
+/**
+ * An item whose secret the vault has lost comes back without its secret file. Its baseline has then
+ * seen nothing of the storage, so that the next sync fetches the key again.
+ */
+export async function openSyncMetadata(
   metadata: SyncMetadata,
   vault: SyncSecretSealer,
 ): Promise<SyncMetadata> {
-  return replaceSecrets(metadata, async (text) =>
+  const opened = await replaceSecrets(metadata, async (text) =>
     text.startsWith(SEALED) ? vault.open(text.slice(SEALED.length)) : text,
   );
+  const baselines = mapValues(opened.baselines, (baseline) => {
+    const { item, revision } = baseline;
+    const hadSecret = revision.files?.[SYNC_MODEL_SECRET_FILE] !== undefined;
+    const isWhole = !hadSecret || secretOf(item) !== undefined;
+    if (item?.kind !== "model-config" || isWhole) return baseline;
+    return { item, revision: { ...revision, clock: {} } };
+  });
+  return { ...opened, baselines };
 }
 
 export function collectSealedRefs(metadata: SyncMetadata): ReadonlySet<string> {

@@ -1,9 +1,15 @@
 import type { NativeSession } from "@/domain/sync/conversations/derive";
-import type { ConversationSyncConfirmed } from "@/domain/sync/conversations/local-state";
+import type {
+  ConversationSyncConfirmed,
+  ConversationSyncLocalSession,
+} from "@/domain/sync/conversations/local-state";
 import { latestTime } from "@/domain/sync/conversations/merge";
 import type { ConversationPlan } from "@/domain/sync/conversations/plan";
 import type { ConversationChange, ConversationPort } from "@/domain/sync/conversations/ports";
-import type { ConversationSyncSession } from "@/domain/sync/conversations/records";
+import type {
+  ConversationSyncRef,
+  ConversationSyncSession,
+} from "@/domain/sync/conversations/records";
 import type { BookContext } from "./book-context";
 import type { MessageRecords } from "./message-records";
 
@@ -12,6 +18,8 @@ export interface PlannedSession {
   readonly plan: ConversationPlan;
   readonly native: NativeSession | null;
   readonly expectedMarker: string | null;
+  /** The stored manifest that the next run starts from if this one breaks off. */
+  readonly ref: ConversationSyncRef | null;
 }
 
 /** A manifest to publish, and what the local conversation held when it was made. */
@@ -28,7 +36,7 @@ export interface AppliedPlans {
 
 /** Writes merged sessions into the local conversation, all in one call of the port. */
 export async function applyConversationPlans(
-  { port, lease }: BookContext,
+  { port, local, lease, note }: BookContext,
   planned: readonly PlannedSession[],
   records: MessageRecords,
 ): Promise<AppliedPlans> {
@@ -55,9 +63,25 @@ export async function applyConversationPlans(
     const result = results[position];
     if (result?.status !== "applied") return [];
     const confirmed = confirmedAfter(session, port);
-    return { manifest: session.merged, marker: result.marker ?? "", confirmed };
+    return { ...session, manifest: session.merged, marker: result.marker ?? "", confirmed };
   });
+  if (applied.length > 0) {
+    await note(Object.fromEntries(applied.map((one) => [one.merged.id, unpublished(one, local)])));
+  }
   return { applied, issue: applied.length < planned.length ? "conversationsChanged" : null };
+}
+
+/**
+ * Holds until the merged manifest is published. The empty marker makes the next run look at the
+ * session again, and what was here before may be a removal that no manifest has yet.
+ */
+function unpublished(
+  { merged, ref, confirmed }: PlannedSession & Pick<SettledSession, "confirmed">,
+  local: BookContext["local"],
+): ConversationSyncLocalSession {
+  const before = local.get(merged.id)?.confirmed.ids ?? [];
+  const ids = [...new Set([...before, ...confirmed.ids])];
+  return { ref, marker: "", confirmed: { ...confirmed, ids } };
 }
 
 function confirmedAfter(

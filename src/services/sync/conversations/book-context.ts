@@ -24,4 +24,6 @@ export interface BookContext {
   readonly local: ReadonlyMap<string, ConversationSyncLocalSession>;
   /** Whether the conversation may be written now. */
   lease(): Promise<boolean>;
+  /** Stores what the local conversation holds now. Without it, a run that breaks off is forgotten. */
+  note(sessions: Readonly<Record<string, ConversationSyncLocalSession>>): Promise<void>;
 }

@@ -1,6 +1,7 @@
 import { byId } from "@/domain/core/lists/by-id";
 import { parse } from "@/domain/core/schema";
 import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
+import { limitConversationDeletions } from "@/domain/sync/conversations/deletions";
 import {
   confirmedFrom,
   deriveConversationSession,
@@ -12,6 +13,7 @@ import { type NativeShape, planConversationSession } from "@/domain/sync/convers
 import {
   type ConversationSyncBookSummary,
   type ConversationSyncRef,
+  type ConversationSyncSession,
   conversationSyncBookSchema,
   conversationSyncSessionSchema,
 } from "@/domain/sync/conversations/records";
@@ -99,12 +101,22 @@ function reconcile(
     if (derived && !syncEqual(derived, prev)) uploaded += 1;
     if (direction === "upload") continue;
 
-    const merged = mergeConversationSessions(derived ? [derived, ...incoming] : incoming);
+    const manifests = limitConversationDeletions(derived ? [derived, ...incoming] : incoming);
+    const merged = mergeConversationSessions(manifests);
     const plan = planConversationSession(merged, native && shapeOf(native));
     if (plan.unchanged) settled.set(id, { manifest: merged, ...held });
-    else planned.push({ merged, plan, native, expectedMarker: markers.get(id) ?? null });
+    else {
+      const ref = storedLike(merged, stored);
+      planned.push({ merged, plan, native, expectedMarker: markers.get(id) ?? null, ref });
+    }
   }
   return { settled, planned, uploaded };
+}
+
+/** A stored manifest with the same state, or the next run would take the session for (un)deleted. */
+function storedLike({ state }: ConversationSyncSession, { prev, incoming }: Omit<Candidate, "id">) {
+  const manifests = [...(prev ? [prev] : []), ...incoming];
+  return manifests.find((one) => one.manifest.state.deleted === state.deleted)?.ref ?? null;
 }
 
 function shapeOf({ deleted, messages, pending }: NativeSession): NativeShape {

@@ -12,6 +12,7 @@ import type { SyncDirection } from "@/domain/sync/requests";
 import type { ConversationSyncIssue } from "@/domain/sync/status";
 import type { SyncWork } from "@/services/sync/options";
 import { type BookResult, syncConversationBook } from "./book";
+import type { BookContext } from "./book-context";
 import type { ConversationRemote, LoadedConversationCommit } from "./remote";
 import { remoteConversationBooks } from "./state";
 
@@ -77,6 +78,8 @@ async function syncBooks(run: ConversationRun, known: Known) {
   const titles = new Map(run.works.map(({ key, title }) => [key, title]));
   const summaries: Record<string, ConversationSyncBookSummary> = {};
   const books = { ...known.state.books };
+  /** As stored during the run. Finished works aren't in it: nothing of theirs is published yet. */
+  const noted = { ...known.state.books };
   const counts = { uploaded: 0, downloaded: 0 };
   const issues: ConversationSyncIssue[] = [];
   for (const key of known.state.enabledKeys) {
@@ -90,7 +93,13 @@ async function syncBooks(run: ConversationRun, known: Known) {
     }
     run.progress(`正在同步对话：${title}`);
     try {
-      const { summary, sessions, uploaded, downloaded, issue } = await syncBook(run, known, key);
+      const note: BookContext["note"] = async (changed) => {
+        noted[key] = { sessions: { ...noted[key]?.sessions, ...changed } };
+        books[key] = noted[key];
+        await run.parts.store.write({ ...known.state, books: noted });
+      };
+      const result = await syncBook(run, known, key, note);
+      const { summary, sessions, uploaded, downloaded, issue } = result;
       books[key] = { sessions };
       if (summary) summaries[key] = summary;
       counts.uploaded += uploaded;
@@ -106,7 +115,12 @@ async function syncBooks(run: ConversationRun, known: Known) {
   return { summaries, books, counts, issues };
 }
 
-async function syncBook(run: ConversationRun, known: Known, key: string): Promise<BookResult> {
+async function syncBook(
+  run: ConversationRun,
+  known: Known,
+  key: string,
+  note: BookContext["note"],
+): Promise<BookResult> {
   const { parts, remote, spaceId, direction, signal } = run;
   const { state, own, others } = known;
   const port = parts.port(key);
@@ -132,6 +146,7 @@ async function syncBook(run: ConversationRun, known: Known, key: string): Promis
         grant = await parts.lease.acquire([port.logicalKey]);
         return grant.released.includes(port.logicalKey);
       },
+      note,
     });
     return result;
   } finally {

@@ -79,6 +79,30 @@ test("a deleted session doesn't keep the open one from being updated in the same
   expect(a.chats()).toEqual({ s: ["一", "乙二"] });
 });
 
+test("a deletion takes no message that its device never had", async () => {
+  const { a, b, c } = await chattingDevices();
+  // Older versions gave the first chats of unrelated devices one id.
+  a.say("s", "甲的旧聊天");
+  await a.sync();
+  a.deleteSession("s");
+  b.say("s", "乙的聊天");
+  await syncInOrder(a, b, c, a, b);
+  for (const device of [a, b, c]) expect(device.chats()).toEqual({ s: ["乙的聊天"] });
+
+  a.deleteSession("s");
+  b.say("s", "乙接着聊");
+  await syncInOrder(a, b, c, a, b);
+  for (const device of [a, b, c]) expect(device.chats()).toEqual({ s: ["乙的聊天", "乙接着聊"] });
+});
+
+test("a deletion counts also on a device whose clock was set back", async () => {
+  const { a, b } = await sharedSession();
+  b.options.runtime.now = () => "2029-01-01T00:00:00.000Z";
+  b.deleteSession("s");
+  await syncInOrder(b, a, b);
+  for (const device of [a, b]) expect(device.chats()).toEqual({});
+});
+
 test("a reply that is still streaming stays here, and travels once it is finished", async () => {
   const { a, b } = await sharedSession();
   a.say("s", "写到一半", { role: "assistant", status: "streaming" });
@@ -187,6 +211,24 @@ test("a copy from a run that broke off doesn't replace the original, changed sin
   expect(a.conversation.messages).toEqual(messages);
 });
 
+test("what the author removes after a sync that broke off stays removed", async () => {
+  const { storage, a, b } = await sharedSession();
+  a.say("s", "甲二");
+  a.say("t", "另起");
+  await a.sync();
+  storage.before = ({ method }) => (method === "put" ? fail("offline") : undefined);
+  await b.sync();
+  expect(b.chats()).toEqual({ s: ["一", "甲二"], t: ["另起"] });
+  storage.before = () => {};
+
+  b.say("s", "乙改写");
+  const messages = b.conversation.messages.filter(({ id }) => id !== "甲二");
+  b.conversation = { ...b.conversation, messages };
+  b.deleteSession("t");
+  await syncInOrder(b, a, b);
+  for (const device of [a, b]) expect(device.chats()).toEqual({ s: ["一", "乙改写"] });
+});
+
 test("half a head is reported by the others, and repaired by its device", async () => {
   const { storage, a, b } = await chattingDevices();
   a.say("s", "一");
@@ -235,8 +277,11 @@ test.each(SEEDS)("three devices agree after failures, and lose nothing (seed %i)
     state = (state * 48271) % 2147483647;
     return state % limit;
   };
-  const said: { session: string; text: string; device: ChattingDevice }[] = [];
+  const said: { text: string; device: ChattingDevice }[] = [];
   const deleted = new Set<string>();
+  const removed = new Set<string>();
+  // An app that dies before it has stored its state can't tell a removal from what it never had.
+  const dies = seed % 2 === 0;
   for (let step = 0; step < 60; step++) {
     const device = [a, b, c][below(3)] ?? a;
     const sessions = Object.keys(device.chats());
@@ -245,15 +290,20 @@ test.each(SEEDS)("three devices agree after failures, and lose nothing (seed %i)
     if (action < 8) {
       // A record holds no proposal ids, so only the original keeps this one.
       device.say(session, `第 ${step} 步`, { proposalIds: ["p"] });
-      said.push({ session, text: `第 ${step} 步`, device });
-    } else if (action === 8 && session in device.chats()) {
+      said.push({ text: `第 ${step} 步`, device });
+    } else if (action === 8) {
+      for (const text of device.chats()[session] ?? []) deleted.add(text);
       device.deleteSession(session);
-      deleted.add(session);
+    } else if (action === 9 && !dies && device.conversation.messages.length > 1) {
+      const last = device.conversation.messages.at(-1)?.id ?? "";
+      removed.add(last);
+      const messages = device.conversation.messages.slice(0, -1);
+      device.conversation = { ...device.conversation, messages };
     } else {
       const intact = device.store.write;
       let requestsLeft = below(60);
       storage.before = () => (requestsLeft-- === 0 ? fail("offline") : undefined);
-      if (below(4) === 0) device.store.write = async () => fail("killed");
+      if (below(4) === 0 && dies) device.store.write = async () => fail("killed");
       await device.sync(below(3) === 0 ? "upload" : "download").catch(() => {});
       device.store.write = intact;
     }
@@ -265,10 +315,14 @@ test.each(SEEDS)("three devices agree after failures, and lose nothing (seed %i)
     expect(await device.issueCodes()).toEqual([]);
     expect(device.chats()).toEqual(a.chats());
   }
-  for (const { text, device } of said.filter(({ session }) => !deleted.has(session))) {
+  const isKept = (text: string) => !deleted.has(text) && !removed.has(text);
+  for (const { text, device } of said.filter(({ text }) => isKept(text))) {
     const original = allConversationMessages(device.conversation).find(({ id }) => id === text);
     expect(original?.proposalIds, text).toEqual(["p"]);
   }
+  // A deleted session that another device went on with comes back as that device has it.
+  const others = Object.values(a.chats()).filter((texts) => !texts.some((t) => deleted.has(t)));
+  expect(others.flat().filter((text) => removed.has(text))).toEqual([]);
 });
 
 function fail(message: string): never {

@@ -1,16 +1,29 @@
+import { QuillmereError } from "@/domain/core/app-error";
+
 /** A failure whose message is already the text for the author. */
-export class WebDavError extends Error {
+export class WebDavError extends QuillmereError {
   override readonly name = "WebDavError";
+
+  constructor(message: string, options?: ErrorOptions) {
+    super("network", message, options);
+  }
 }
 
 export const DAV_TIMED_OUT = "连接网盘超时，请重试。";
 
+/** Some servers answer 405 to the PUT that fills their disk. */
+export const DAV_WRITE_REFUSED = "网盘拒绝写入文件（405），可能是空间不足，请检查网盘空间后重试。";
+
 const STATUS_TEXTS: Readonly<Record<number, string>> = {
   401: "网盘账号或应用密码不正确。",
   403: "没有访问该同步目录的权限。",
+  404: "服务器上没有这个位置（404），请检查服务器地址和同步目录。",
   405: "服务器不支持所需的 WebDAV 操作。",
+  409: "服务器无法使用这个位置（409），请检查服务器地址和同步目录。",
   413: "文件超过网盘允许的大小。",
+  423: "网盘中的文件正被占用（423），请关闭正在使用它的程序后重试。",
   429: "网盘请求过于频繁，请稍后重试。",
+  500: "网盘服务器出错（500），可能是空间不足，请检查网盘空间后重试。",
   507: "网盘空间不足，请清理后重试。",
 };
 

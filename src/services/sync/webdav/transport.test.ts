@@ -3,6 +3,7 @@ import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test } from "vitest";
 import type { SyncConfig } from "@/domain/sync/config";
+import { syncErrorMessage } from "@/domain/sync/errors";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { HttpFetch } from "@/platform/platform";
 import { startWebDavServer } from "../../../../preview/webdav-server";
@@ -88,12 +89,26 @@ test("understands 坚果云's words for missing and for too many requests", asyn
   answerAll(409, "AncestorsNotFound");
   expect(await transport.get("a/b")).toBeNull();
   expect(await transport.list("a/b")).toEqual([]);
-  await expect(transport.put("a/b", "")).rejects.toThrow("网盘请求失败（409），请稍后重试。");
   await expect(transport.mkdir("a/b")).rejects.toThrow("（409）");
   answerAll(409, "ConcurrentUpdate");
   await expect(transport.get("a/b")).rejects.toThrow("（409）");
   answerAll(503, "BlockedTemporarily");
   await expect(transport.get("a/b")).rejects.toThrow("网盘请求过于频繁，请稍后重试。");
+});
+
+test.each([
+  [404, "请检查服务器地址和同步目录"],
+  [405, "空间不足"], // from a server that has answered MKCOL before
+  [409, "请检查服务器地址和同步目录"],
+  [423, "正被占用"],
+  [500, "空间不足"],
+  [507, "空间不足"],
+  [418, "网盘请求失败（418），请稍后重试。"],
+])("a refused upload (%i) says what to do", async (status, text) => {
+  const server = await startServer();
+  server.intercept((_, response) => response.writeHead(status).end());
+  const message = await transportTo(server).put("a", "正文").catch(syncErrorMessage);
+  expect(message).toContain(text);
 });
 
 test("a connection test that reads back another text fails, and cleans up", async () => {

@@ -5,7 +5,7 @@ import { type SyncConfig, syncConfigSchema } from "@/domain/sync/config";
 import { syncPathSchema } from "@/domain/sync/item";
 import type { SyncTransport } from "@/domain/sync/ports";
 import type { Clock, HttpFetch, Random } from "@/platform/platform";
-import { davReplyError } from "./errors";
+import { DAV_WRITE_REFUSED, davReplyError, WebDavError } from "./errors";
 import { type DavReply, type DavTiming, resolveUrl, WebDavHttpClient } from "./http-client";
 import { parseDavNames } from "./multistatus";
 
@@ -55,7 +55,9 @@ export class WebDavSyncTransport implements SyncTransport {
   }
 
   async put(path: string, text: string, signal?: AbortSignal): Promise<void> {
-    accepted(await this.http.send(this.url(path), "PUT", text, signal), [200, 201, 204]);
+    const reply = await this.http.send(this.url(path), "PUT", text, signal);
+    if (reply.status === 405) throw new WebDavError(DAV_WRITE_REFUSED);
+    accepted(reply, [200, 201, 204]);
   }
 
   async remove(path: string, signal?: AbortSignal): Promise<void> {

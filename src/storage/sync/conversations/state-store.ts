@@ -1,4 +1,4 @@
-import { parse, SchemaValidationError } from "@/domain/core/schema";
+import { parse } from "@/domain/core/schema";
 import { stableSyncJson } from "@/domain/sync/canonical-json";
 import {
   type ConversationSyncLocalState,
@@ -7,6 +7,7 @@ import {
 import type { ConversationSyncStateStore } from "@/domain/sync/conversations/ports";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { nullIfDamaged } from "@/storage/files/validated-json";
 
 export const CONVERSATION_SYNC_STATE_PATH = "config/device-sync-conversations.json";
 
@@ -39,16 +40,11 @@ export class MobileConversationSyncStateStore implements ConversationSyncStateSt
   }
 
   async forgetSessions(key?: string): Promise<void> {
+    // A damaged state publishes nothing, so it needn't keep works from being written.
     const state = await this.read().catch(nullIfDamaged);
     if (state === null) return;
     const books =
       key === undefined ? [] : Object.entries(state.books).filter(([other]) => other !== key);
     await this.write({ ...state, books: Object.fromEntries(books), merged: {} });
   }
-}
-
-/** A damaged state publishes nothing, so it needn't keep works from being written. */
-function nullIfDamaged(failure: unknown): null {
-  if (failure instanceof SyntaxError || failure instanceof SchemaValidationError) return null;
-  throw failure;
 }

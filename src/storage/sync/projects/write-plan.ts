@@ -100,13 +100,9 @@ function localBook(item: SyncItem, current: LocatedProject | null): LocalProject
     linkedMaterialIdsByKind,
     linkedSkillIdsByKind,
   };
-  const { [PROJECT_CONVERSATION_FILE]: _, ...withoutConversation } = files;
   return {
     newRoot: projectRootPath(manifest.bookType, manifest.id),
-    records: {
-      ...(current ? withoutConversation : files),
-      [PROJECT_AGENT_RESOURCES_FILE]: canonicalFile(bindings),
-    },
+    records: { ...files, [PROJECT_AGENT_RESOURCES_FILE]: canonicalFile(bindings) },
   };
 }
 

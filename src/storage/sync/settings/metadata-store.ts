@@ -1,4 +1,5 @@
 import { parse } from "@/domain/core/schema";
+import { isModelKey } from "@/domain/sync/item";
 import { type SyncMetadata, syncMetadataSchema } from "@/domain/sync/metadata";
 import {
   collectSealedRefs,
@@ -8,6 +9,7 @@ import {
 import type { SyncMetadataStore } from "@/domain/sync/ports";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import { nullIfDamaged } from "@/storage/files/validated-json";
 import type { SyncSecretVault } from "./secret-vault";
 import { SplitJsonFile, type SplitJsonFileOptions } from "./split-json-file";
 
@@ -63,4 +65,18 @@ export class MobileSyncMetadataStore implements SyncMetadataStore {
   async seal(metadata: SyncMetadata): Promise<SyncMetadata> {
     return sealSyncMetadata(parse(syncMetadataSchema, metadata), this.vault);
   }
+}
+
+/**
+ * For a device that has lost its models: sync would take them for deleted by the author, and publish
+ * that. Without their baselines, the next sync brings them and their keys back from the storage.
+ */
+export async function forgetSyncedModels(files: SplitJsonFileOptions): Promise<void> {
+  if (!(await files.backend.exists(SYNC_METADATA_FILE))) return;
+  const file = new SplitJsonFile(SYNC_METADATA_FILE, PARTS_FOLDER, files);
+  const read = async () => parse(syncMetadataSchema, await file.read());
+  const stored = await read().catch(nullIfDamaged); // a damaged record already stops all sync
+  if (stored === null) return;
+  const others = Object.entries(stored.baselines).filter(([key]) => !isModelKey(key));
+  await file.write({ ...stored, baselines: Object.fromEntries(others) });
 }

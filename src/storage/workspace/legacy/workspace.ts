@@ -41,6 +41,8 @@ export interface FileWorkspaceOptions {
   readonly writer: AtomicFileWriter;
   readonly corruptBackup: CorruptFileBackup;
   now(): string;
+  /** Called before lost model settings are replaced by the defaults. */
+  beforeModelReset(): Promise<void>;
 }
 
 const ROOT_FILES = [

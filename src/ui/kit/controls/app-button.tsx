@@ -114,7 +114,10 @@ export function AppButton({
           ) : (
             <View style={styles.buttonTexts}>
               {labelText}
-              <Text numberOfLines={2} style={styles.buttonDescription}>
+              <Text
+                numberOfLines={2}
+                style={[styles.buttonDescription, tone === "primary" && { color: foreground }]}
+              >
                 {description}
               </Text>
             </View>

@@ -19,8 +19,19 @@ export const DEFAULT_CONNECTION_DRAFT: SyncConfig = {
 export function readJoinCode(text: string): SyncJoinCode["config"] | null {
   try {
     const code = safeParse(syncJoinCodeSchema, JSON.parse(text));
-    return code.success ? code.output.config : null;
+    return code.success ? withShownAddress(code.output.config) : null;
   } catch {
     return null; // not JSON
   }
+}
+
+/**
+ * The form hides the address of 坚果云, so settings that name another host are those of another
+ * WebDAV server, whatever they say. Else a forged join code would get the password and the works.
+ */
+export function withShownAddress<T extends Pick<SyncConfig, "provider" | "endpoint">>(
+  config: T,
+): T {
+  const isJianguoyun = new URL(config.endpoint).href === JIANGUOYUN_ENDPOINT;
+  return { ...config, provider: isJianguoyun ? config.provider : "webdav" };
 }

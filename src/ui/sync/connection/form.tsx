@@ -7,8 +7,8 @@ import type { SyncRequest, SyncResponse } from "@/domain/sync/requests";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useSyncStyles } from "@/ui/sync/styles";
-import { failureText } from "@/ui/sync/texts";
-import { DEFAULT_CONNECTION_DRAFT, readJoinCode } from "./draft";
+import { failureText, READABLE_STORAGE_NOTE } from "@/ui/sync/texts";
+import { DEFAULT_CONNECTION_DRAFT, readJoinCode, withShownAddress } from "./draft";
 import { ConnectionFields } from "./fields";
 import { JoinCodeScanner } from "./scanner";
 import { SpaceChooser } from "./space-chooser";
@@ -25,7 +25,11 @@ interface SyncConnectionFormProps {
 export function SyncConnectionForm({ current, pending, send, done }: SyncConnectionFormProps) {
   const styles = useSyncStyles();
   const toast = useAppToast();
-  const [draft, setDraft] = useState(current ?? DEFAULT_CONNECTION_DRAFT);
+  const [draft, setDraft] = useState(
+    current ? withShownAddress(current) : DEFAULT_CONNECTION_DRAFT,
+  );
+  /** From a connection that worked, so it is taken as it stands. */
+  const [knownDirectory, setKnownDirectory] = useState(current?.directory);
   const [password, setPassword] = useState("");
   const [spaces, setSpaces] = useState<readonly SyncSpace[] | null>(null);
   const [scannedSpaceId, setScannedSpaceId] = useState<string | null>(null);
@@ -34,7 +38,10 @@ export function SyncConnectionForm({ current, pending, send, done }: SyncConnect
   const connect = async () => {
     // The form never edits the exclusions, and their save may have ended after it opened.
     const excludedKeys = current?.excludedKeys ?? [];
-    const config = safeParse(syncConfigSchema, { ...draft, excludedKeys });
+    // Phone keyboards add a blank after a word, which would name another folder.
+    const isTyped = draft.directory !== knownDirectory;
+    const directory = isTyped ? draft.directory.trim() : draft.directory;
+    const config = safeParse(syncConfigSchema, { ...draft, directory, excludedKeys });
     if (!config.success) return toast.showError("请填写有效的 HTTPS 地址、账号和同步目录。");
     const response = await send({ operation: "connect", config: config.output, password });
     setPassword("");
@@ -54,6 +61,7 @@ export function SyncConnectionForm({ current, pending, send, done }: SyncConnect
     if (scanned === null) return toast.showError("这不是有效的 Quillmere 同步接入码。");
     setPassword("");
     setScannedSpaceId(scanned.spaceId);
+    setKnownDirectory(scanned.directory);
     setDraft((latest) => ({ ...latest, ...scanned }));
     toast.showSuccess("配置已带入，请核对账号并填写应用密码。");
   };
@@ -75,6 +83,7 @@ export function SyncConnectionForm({ current, pending, send, done }: SyncConnect
         连接自己的网盘
       </Text>
       <Text style={styles.muted}>电脑和手机使用同一空间，每次由你发起同步。</Text>
+      <Text style={styles.muted}>{READABLE_STORAGE_NOTE}</Text>
       <ConnectionFields
         draft={draft}
         password={password}

@@ -28,14 +28,18 @@ export function SpaceChooser({ spaces, canCreate, pending, onJoin, onBack }: Spa
             label={name}
             description={summary}
             accessibilityLabel={`${name}，${summary}`}
-            tone="secondary"
             disabled={pending}
             onPress={() => onJoin(id)}
           />
         );
       })}
       {canCreate && (
-        <AppButton label="建立新的写作空间" disabled={pending} onPress={() => onJoin(null)} />
+        <AppButton
+          label="建立新的写作空间"
+          tone={spaces.length > 0 ? "secondary" : "primary"}
+          disabled={pending}
+          onPress={() => onJoin(null)}
+        />
       )}
       <AppButton label="返回连接设置" tone="ghost" onPress={onBack} />
     </View>

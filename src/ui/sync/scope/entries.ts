@@ -9,15 +9,23 @@ export interface ScopeEntry {
   readonly detail: string;
 }
 
-export function itemEntry(item: SyncStatus["items"][number]): ScopeEntry {
+export function itemEntry(
+  item: SyncStatus["items"][number],
+  issues: SyncStatus["issues"],
+): ScopeEntry {
   const { key, title, included } = item;
-  return { key, title, included, disabled: false, detail: itemDetail(item) };
+  const hasIssue = issues.some((issue) => issue.key === key);
+  return { key, title, included, disabled: false, detail: itemDetail(item, hasIssue) };
 }
 
-function itemDetail({ included, dirty, remoteDirty }: SyncStatus["items"][number]): string {
+function itemDetail(
+  { included, dirty, remoteDirty }: SyncStatus["items"][number],
+  hasIssue: boolean,
+): string {
   if (!included) return "已暂停同步";
   if (dirty) return remoteDirty ? "两端都有修改" : "待上传到远端";
-  return remoteDirty ? "待下载到本机" : "已同步";
+  if (remoteDirty) return "待下载到本机";
+  return hasIssue ? "同步未完成" : "已同步";
 }
 
 /** One entry for each work. Its conversations can sync only while the work itself does. */

@@ -2,6 +2,7 @@ import { Text } from "react-native";
 import type { SyncKind } from "@/domain/sync/item";
 import type { SyncStatus } from "@/domain/sync/status";
 import { useSyncStyles } from "@/ui/sync/styles";
+import { READABLE_STORAGE_NOTE } from "@/ui/sync/texts";
 import { conversationMessages, itemEntry, type ScopeEntry } from "./entries";
 import { type SetIncluded, SyncContentGroup } from "./group";
 
@@ -26,7 +27,9 @@ export function SyncContentPanel({
 }: SyncContentPanelProps) {
   const styles = useSyncStyles();
   const itemsOf = (...kinds: SyncKind[]) => ({
-    entries: items.filter(({ kind }) => kinds.includes(kind)).map(itemEntry),
+    entries: items
+      .filter(({ kind }) => kinds.includes(kind))
+      .map((item) => itemEntry(item, status.issues)),
     pending,
     onToggleMany,
   });
@@ -38,6 +41,7 @@ export function SyncContentPanel({
       <Text style={styles.muted}>
         按创作空间、对话记录、技能库、素材库和模型配置分组管理，可整组全选，也可收起分组。关闭只暂停本机同步，不删除任何内容。作品绑定的技能库和素材库也需要加入。
       </Text>
+      <Text style={styles.muted}>{READABLE_STORAGE_NOTE}</Text>
       <SyncContentGroup title="创作空间" {...itemsOf("book", "long-book")} />
       {status.conversations && (
         <SyncContentGroup

@@ -7,7 +7,7 @@ import { SyncAdoptionButtons } from "@/ui/sync/adoption-buttons";
 import { useSyncStyles } from "@/ui/sync/styles";
 import { localTime } from "@/ui/sync/texts";
 import { adoptionRequest, type SendSyncRequest } from "@/ui/sync/use-requests";
-import { firstSyncIssue, syncPresentation } from "./presentation";
+import { firstSyncIssue, syncPresentation, syncsConversations } from "./presentation";
 import { syncProgressPresentation } from "./progress";
 import { SyncProgressPanel } from "./progress-panel";
 
@@ -72,20 +72,19 @@ function Count({ name, count }: { readonly name: string; readonly count: number 
 
 function SyncButtons({ status, pending, send }: SyncStatusCardProps) {
   const { uploads, downloads, both, adoptionKeys } = syncPresentation(status);
-  // New messages don't count as changes, so there may always be some to move.
-  const syncsConversations = Boolean(status.conversations?.enabledKeys.length);
+  const mayHaveMessages = syncsConversations(status);
   const sync = (direction: SyncDirection) => void send({ operation: "sync", direction });
   return (
     <>
       <AppButton
         label={withCount("上传本机修改", uploads.length)}
-        disabled={pending || (uploads.length === 0 && !syncsConversations)}
+        disabled={pending || (uploads.length === 0 && !mayHaveMessages)}
         onPress={() => sync("upload")}
       />
       <AppButton
         label={withCount("下载远端更新", downloads.length)}
         tone="secondary"
-        disabled={pending || (downloads.length === 0 && !syncsConversations)}
+        disabled={pending || (downloads.length === 0 && !mayHaveMessages)}
         onPress={() => sync("download")}
       />
       {/* A one-way run never merges, and adopting a side gives up the other side's edits. */}

@@ -37,6 +37,10 @@ export function syncPresentation(status: SyncStatus): SyncPresentation {
   };
 }
 
+export function syncsConversations({ conversations }: SyncStatus): boolean {
+  return Boolean(conversations?.enabledKeys.length);
+}
+
 export function firstSyncIssue(status: SyncStatus): SyncIssue | undefined {
   return status.issues.find(({ reason }) => reason === "first-sync");
 }
@@ -52,7 +56,11 @@ function headline(status: SyncStatus, { uploads, downloads, both, problems }: Sy
   if (both.length > 0) return `${both.length} 项两端都有修改`;
   if (uploads.length > 0) return `${uploads.length} 项本机修改待上传`;
   if (downloads.length > 0) return `${downloads.length} 项远端更新待下载`;
-  return status.lastCheckedAt ? "本机与远端已同步" : "本机无待上传修改，尚未检查远端";
+  if (!status.lastCheckedAt) return "本机无待上传修改，尚未检查远端";
+  // New messages don't count as changes, so there may be some to move.
+  return syncsConversations(status)
+    ? "作品与资料已同步；新对话在上传或下载时一并同步"
+    : "本机与远端已同步";
 }
 
 function receipt(status: SyncStatus): string {

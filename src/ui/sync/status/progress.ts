@@ -1,5 +1,10 @@
 import type { SyncProgress, SyncStatus } from "@/domain/sync/status";
-import { firstSyncIssue, type SyncPresentation, syncPresentation } from "./presentation";
+import {
+  firstSyncIssue,
+  type SyncPresentation,
+  syncPresentation,
+  syncsConversations,
+} from "./presentation";
 
 interface Stage {
   readonly badge: string;
@@ -75,7 +80,10 @@ function restingStage(status: SyncStatus, presentation: SyncPresentation): Stage
   if (uploads.length + downloads.length + adoptionKeys.length > 0) {
     return { badge: "待同步", stage: "等待手动同步" };
   }
-  if (status.lastCheckedAt) return { badge: "已对齐", stage: "本机与已检查的远端一致" };
+  if (status.lastCheckedAt) {
+    const subject = syncsConversations(status) ? "本机的作品与资料" : "本机";
+    return { badge: "已对齐", stage: `${subject}与已检查的远端一致` };
+  }
   return { badge: "待检查", stage: "等待检查远端更新" };
 }
 
