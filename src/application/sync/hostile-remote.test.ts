@@ -18,7 +18,8 @@ const OUTSIDE = ["../../x.md", "/x.md", "a\\..\\..\\x.md", "__proto__/x.md"];
 const LOCAL_ONLY = ["conversation.json", "transactions/x.md", "agent/x.md"];
 
 const ATTACKS: readonly (readonly [name: string, refusal: string, Attack])[] = [
-  ...OUTSIDE.map((path) => [path, FAILED, adding(path)] as const),
+  // Such a revision is no record at all, and is left out without a word.
+  ...OUTSIDE.map((path) => [path, "", adding(path)] as const),
   ...LOCAL_ONLY.map((path) => [path, DAMAGED, adding(path)] as const),
   ["a work whose id leaves the folder", "长篇清单", (remote) => remote.renameWork("../../x")],
   [

@@ -23,3 +23,14 @@ export function mergeSyncClocks(clocks: readonly SyncClock[]): SyncClock {
   }
   return Object.fromEntries(merged);
 }
+
+/**
+ * The clock of one more revision by this device. A count that can't be raised comes of a damaged or
+ * forged record; the revision is then counted under another name, so that the work still syncs.
+ */
+export function nextSyncClock(clock: SyncClock, deviceId: string): SyncClock {
+  const countOf = (name: string) => clock[name] ?? 0;
+  let name = deviceId;
+  while (countOf(name) >= Number.MAX_SAFE_INTEGER) name += "_";
+  return { ...clock, [name]: countOf(name) + 1 };
+}

@@ -34,6 +34,8 @@ export interface DependencyCheck {
   readonly local: ReadonlyMap<string, SyncItem>;
   /** What this run has settled so far. It stands in place of the local item. */
   readonly accepted: ReadonlyMap<string, SyncBaseline>;
+  /** Whether a missing library was deleted, and won't come with a later sync. */
+  readonly isDeleted: (key: string) => boolean;
 }
 
 /** Refuses a change that would leave an item bound to a library which isn't there. */
@@ -47,20 +49,22 @@ export function syncDependencyIssue(check: DependencyCheck): SyncIssue | null {
   if (next !== null) {
     const missing = syncDependencies(next).filter((dependency) => !itemOf(dependency));
     if (missing.length === 0) return null;
+    if (isWorkKey(key) && missing.some(check.isDeleted)) {
+      const bound = initial ? syncDependencies(initial) : [];
+      const place = missing.some((library) => bound.includes(library)) ? "请" : "请在来源设备";
+      const advice = `${place}打开作品菜单的“资料绑定”，取消勾选不可用的库并保存，然后重新同步。`;
+      return issue(`此作品绑定的资料库已被删除。${advice}`, []);
+    }
     return issue("绑定的资料尚未就绪，请加入对应资料库并处理其同步事项。", missing);
   }
   const referrers = [...new Set([...local.keys(), ...accepted.keys()])].flatMap((other) => {
-    const item = other === key ? null : itemOf(other);
-    return item && syncDependencies(item).includes(key) ? [referrerName(item)] : [];
+    // A group loses the library together with it.
+    const item = isWorkKey(other) ? itemOf(other) : null;
+    return item && syncDependencies(item).includes(key) ? [`作品「${item.title}」`] : [];
   });
   if (referrers.length === 0) return null;
   const names = referrers.join("、");
   return issue(`此资料仍被${names}引用，请先解除引用，或将引用方一并确认同步删除。`, []);
-}
-
-function referrerName({ kind, title }: SyncItem): string {
-  if (kind === "skill-group") return `技能组「${title}」`;
-  return kind === "material-group" ? `素材组「${title}」` : `作品「${title}」`;
 }
 
 function valuesOf(value: unknown): readonly unknown[] {

@@ -1,8 +1,9 @@
 import { grouped } from "@/domain/core/lists/grouped";
 import { syncEqual } from "./canonical-json";
-import { sameSyncContent } from "./content";
+import { isJsonFile, sameSyncContent } from "./content";
 import type { SyncItem } from "./item";
 import type { SyncBaseline, SyncHistoryEntry, SyncMetadata } from "./metadata";
+import { SYNC_MODEL_SECRET_FILE } from "./models/item";
 
 const SYNC_HISTORY_VERSIONS_PER_ITEM = 1;
 
@@ -31,9 +32,12 @@ export function compactSyncMetadata(
   }
   const synced = (key: string) => baselines[key]?.item ?? null;
   const local = (key: string) => (unsettled.has(key) ? (unsettled.get(key) ?? null) : synced(key));
+  const unique = new Set(onlyCopies(metadata.history, synced));
+  const others = metadata.history.filter((entry) => !unique.has(entry));
   const kept = new Set([
-    ...compactSyncHistory(metadata.history, synced),
-    ...compactSyncHistory(metadata.history, local),
+    ...unique,
+    ...compactSyncHistory(others, synced),
+    ...compactSyncHistory(others, local),
     ...metadata.history.filter(({ key }) => unreadable.has(key)),
   ]);
   return { ...metadata, ancestors, history: metadata.history.filter((entry) => kept.has(entry)) };
@@ -61,4 +65,49 @@ function versionsToKeep(entries: readonly SyncHistoryEntry[], current: SyncItem 
   }
   const versions = [...differing, ...same].slice(0, SYNC_HISTORY_VERSIONS_PER_ITEM);
   return versions.length > 0 ? versions : entries.slice(0, 1);
+}
+
+/** The entries with text that is neither in the published item nor in a newer one of them. */
+function onlyCopies(
+  history: readonly SyncHistoryEntry[],
+  publishedItem: (key: string) => SyncItem | null,
+): readonly SyncHistoryEntry[] {
+  const kept: SyncHistoryEntry[] = [];
+  for (const entry of history) {
+    const { key, item, isOnlyCopy } = entry;
+    if (!isOnlyCopy || item === null) continue;
+    const newer = kept.filter((other) => other.key === key).map((other) => other.item);
+    if (hasTextOfItsOwn(item, [publishedItem(key), ...newer])) kept.push(entry);
+  }
+  return kept;
+}
+
+/** Whether the author wrote something in the item that is in none of the others. */
+export function hasTextOfItsOwn(item: SyncItem, others: readonly (SyncItem | null)[]): boolean {
+  const present = others.filter((other) => other !== null);
+  const changed = Object.keys(item.files).filter(
+    (path) => !present.some(({ files }) => files[path] === item.files[path]),
+  );
+  if (changed.length === 0) return false;
+  // A long novel has thousands of documents that don't differ.
+  const lines = new Set(
+    present.flatMap((other) =>
+      Object.keys(other.files)
+        .filter((path) => other.files[path] !== item.files[path])
+        .flatMap((path) => linesIn(other, path)),
+    ),
+  );
+  const own = changed.flatMap((path) => linesIn(item, path)).filter((line) => !lines.has(line));
+  // The author may have written on in the same line.
+  const known = [...lines];
+  return own.some((line) => !known.some((other) => other.includes(line)));
+}
+
+/** Of a JSON file, the texts without ids, paths and times. */
+function linesIn({ files }: SyncItem, path: string): readonly string[] {
+  const text = files[path] ?? "";
+  if (!isJsonFile(path)) return text.split("\n").filter((line) => line.trim() !== "");
+  const texts = text.match(/"(?:[^"\\]|\\.)*"/g) ?? [];
+  const isWritten = (one: string) => path === SYNC_MODEL_SECRET_FILE || /[^\w.:/+"-]/.test(one);
+  return texts.filter(isWritten).map((one) => one.slice(1, -1));
 }

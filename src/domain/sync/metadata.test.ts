@@ -4,7 +4,7 @@ import { parse, safeParse } from "@/domain/core/schema";
 import { syncConfigSchema } from "./config";
 import { syncDependencies } from "./dependencies";
 import { SyncPendingWriteError, syncErrorMessage } from "./errors";
-import { compactSyncHistory } from "./history";
+import { compactSyncHistory, hasTextOfItsOwn } from "./history";
 import { type SyncItem, syncItemSchema } from "./item";
 import { safeSyncFile } from "./item-checks";
 import { newSyncMetadata, type SyncMetadata, syncIssue, syncMetadataSchema } from "./metadata";
@@ -17,6 +17,7 @@ import {
 import { syncRevisionSchema } from "./remote-records";
 
 const at = "2030-01-01T00:00Z";
+const BOOK = { kind: "book", id: "b", title: "雪夜" } as const;
 const entryOf = (item: SyncItem | null, id = "h") => ({
   id,
   key: "k",
@@ -95,6 +96,17 @@ it.each([
   const book = (title: string): SyncItem => ({ kind: "book", id: "b", title, files: {} });
   const history = titles.map((title, n) => entryOf(title === null ? null : book(title), `h${n}`));
   expect(compactSyncHistory(history, () => book("now"))).toEqual([history[kept]]);
+});
+
+it.each<[string, SyncItem["files"], SyncItem["files"], boolean]>([
+  ["a new line", { "a.md": "一\n二" }, { "a.md": "一" }, true],
+  ["a line that was written on, in another document", { "a.md": "一" }, { "b.md": "一二" }, false],
+  ["an overview", { "x.json": '{"a":"","b":"一 二"}' }, { "x.json": '{"a":"","b":"一"}' }, true],
+  ["ids, paths and times", { "x.json": '{"a":"2030-01-01T00:00Z","b":"a/b-1"}' }, {}, false],
+  ["an API key", { "secret.json": '{"apiKey":"sk-1"}' }, {}, true],
+])("knows whether an item has text of its own: %s", (_, files, others, expected) => {
+  const book = (held: SyncItem["files"]): SyncItem => ({ ...BOOK, files: held });
+  expect(hasTextOfItsOwn(book(files), [null, book(others)])).toBe(expected);
 });
 
 it("seals every copy of an API key, and drops the file of one that the vault has lost", async () => {

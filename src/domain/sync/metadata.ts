@@ -25,6 +25,8 @@ const syncHistorySchema = v.strictObject({
   at: syncTimeSchema,
   description: v.string(),
   item: itemOrDeletionSchema,
+  /** It may hold text that is nowhere else, so it stays until all of that has been published. */
+  isOnlyCopy: v.exactOptional(v.boolean()),
 });
 export type SyncHistoryEntry = RecordOf<typeof syncHistorySchema>;
 

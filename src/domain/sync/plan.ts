@@ -11,6 +11,7 @@ import {
 import { stableSyncJson } from "./canonical-json";
 import { clockIncludes, mergeSyncClocks, type SyncClock } from "./clock";
 import { sameSyncContent } from "./content";
+import { compareUnits } from "./conversations/order";
 import type { SyncItem } from "./item";
 import { ITEM_CONFLICT, mergeSyncItems } from "./merge/item";
 import { type SyncBaseline, type SyncIssue, type SyncMetadata, syncIssue } from "./metadata";
@@ -22,6 +23,8 @@ export interface SyncPlan {
   /** What the key is to hold after the run; null for nothing. With an issue, the local item. */
   readonly item: SyncItem | null;
   readonly issue: SyncIssue | null;
+  /** What all versions come to. With conflicts, it lacks the colliding changes. */
+  readonly merged: SyncItem | null;
   /** Has seen the baseline and all candidates. */
   readonly clocks: SyncClock;
   /** Only the latest. */
@@ -53,11 +56,14 @@ export async function planSyncItem(input: SyncPlanInput): Promise<SyncPlan> {
 
   const answeredToken = resolutions.length > 0 ? await tokenOf(situation) : undefined;
   const resolution = resolutions.find(({ token }) => token === answeredToken);
-  if (resolution) return { item: resolution.item, issue: null, clocks, candidates };
+  if (resolution) {
+    const { item } = resolution;
+    return { item, issue: null, merged: item, clocks, candidates };
+  }
 
   const { item, conflicts } = mergeCandidates(situation);
   const question = questionFor(local, item, conflicts);
-  if (question === null) return { item, issue: null, clocks, candidates };
+  if (question === null) return { item, issue: null, merged: item, clocks, candidates };
   const titled = local ?? candidates.find((candidate) => candidate.item)?.item;
   const issue: SyncIssue = {
     key,
@@ -68,7 +74,7 @@ export async function planSyncItem(input: SyncPlanInput): Promise<SyncPlan> {
     base: common,
     versions: issueVersions(fresh),
   };
-  return { item: local, issue, clocks, candidates };
+  return { item: local, issue, merged: item, clocks, candidates };
 }
 
 type Situation = SyncPlanInput & { readonly common: SyncItem | null };
@@ -185,22 +191,22 @@ function isUnseenMove({ issue }: SyncPlan, { pendingIssues }: SyncMetadata): boo
   return pendingIssues.every(({ token }) => token !== issue.token);
 }
 
-/** Replaces a plan's outcome with one side's content, if that side has just one. */
+/** Replaces a plan's outcome with one side's whole content. */
 export function adoptSyncItem({ side, key, local, metadata, plan }: SyncAdoptionInput): SyncPlan {
   if (side === "remote" && isUnseenMove(plan, metadata)) return plan;
   const baseline = metadata.baselines[key];
-  if (side === "local" && (local ?? baseline?.item)) return { ...plan, item: local, issue: null };
+  // Without a baseline, a missing item was never here, and so it wasn't deleted here either.
+  if (side === "local" && (local ?? baseline)) return { ...plan, item: local, issue: null };
 
   const remotes = latestSyncCandidates(
     plan.candidates.filter(({ deviceId }) => deviceId !== metadata.deviceId),
   );
   const [first] = remotes;
-  if (
-    side === "remote" &&
-    first &&
-    remotes.every(({ item }) => sameSyncContent(item, first.item))
-  ) {
-    return { ...plan, item: first.item, issue: null };
+  const isOneVersion = remotes.every(({ item }) => sameSyncContent(item, first?.item ?? null));
+  if (side === "remote" && first && (isOneVersion || local === null)) {
+    // A device without the item has no side of its own to fall back on, so it takes the latest.
+    const item = isOneVersion ? first.item : lastUploaded(remotes, metadata);
+    return { ...plan, item, issue: null };
   }
   const remoteRefusal = first
     ? "多台远端设备的版本仍不一致，请先在来源设备同步，或采用本地版本。"
@@ -214,4 +220,11 @@ export function adoptSyncItem({ side, key, local, metadata, plan }: SyncAdoption
     versions: issueVersions(remotes),
   });
   return { ...plan, item: local, issue };
+}
+
+function lastUploaded(remotes: readonly ReadSyncCandidate[], { devices }: SyncMetadata) {
+  const timeOf = ({ deviceId }: ReadSyncCandidate) =>
+    devices.find(({ commit }) => commit.deviceId === deviceId)?.commit.createdAt ?? "";
+  const existing = remotes.filter(({ item }) => item !== null);
+  return existing.toSorted((a, b) => compareUnits(timeOf(b), timeOf(a)))[0]?.item ?? null;
 }

@@ -47,7 +47,7 @@ export async function connectSync(
 ): Promise<readonly SyncSpace[]> {
   const { credentials } = options;
   const config = parse(syncConfigSchema, input);
-  const metadata = await loadSyncMetadata(options);
+  const metadata = await ownMetadata(options);
   // The saved password never goes to another server or account.
   const password =
     givenPassword || (isSameAccount(metadata.config, config) && (await credentials.get()));
@@ -66,6 +66,18 @@ export async function connectSync(
     throw failure;
   }
   return spaces;
+}
+
+/**
+ * A phone-to-phone transfer brings the files along, but not the password. The old phone may go on
+ * syncing, so this one needs an id of its own: two devices under one would hide each other's commits.
+ */
+async function ownMetadata(options: SyncEngineOptions): Promise<SyncMetadata> {
+  const metadata = await loadSyncMetadata(options);
+  const isTransferred = metadata.config !== null && (await options.credentials.get()) === null;
+  return isTransferred
+    ? { ...metadata, deviceId: options.runtime.id(), published: null }
+    : metadata;
 }
 
 /** Changes what needs no new connection: the device's name and the excluded keys. */

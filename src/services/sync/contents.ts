@@ -62,6 +62,19 @@ export class RemoteContents {
     return text;
   }
 
+  /** Those of the packs that the storage has lost or damaged. */
+  async damagedPacks(spaceId: string, packs: ReadonlySet<string>): Promise<ReadonlySet<string>> {
+    const damaged = new Set<string>();
+    for (const pack of packs) {
+      if (this.packs.has(pack)) continue;
+      await this.readPack(spaceId, pack, undefined).catch((failure: unknown) => {
+        if (!(failure instanceof DamagedSyncContentError)) throw failure;
+        damaged.add(pack);
+      });
+    }
+    return damaged;
+  }
+
   /** Uploads the texts that have no reference yet, and returns the references of all by hash. */
   async upload(
     spaceId: string,

@@ -26,6 +26,8 @@ export interface FinishedSyncRun {
   /** What the run settled for each key. */
   readonly accepted: ReadonlyMap<string, SyncBaseline>;
   readonly issues: readonly SyncIssue[];
+  /** The devices of which the run found a text missing or damaged on the storage. */
+  readonly damagedDevices: ReadonlySet<string>;
 }
 
 /** Publishes this device's commit, and only then moves the baselines. Returns the new metadata. */
@@ -75,6 +77,27 @@ export async function receiptFor(
   return receipt;
 }
 
+/**
+ * Stands in place of a receipt, and asks the device to upload again what the storage has lost. An
+ * edition that doesn't know it sees that its commit wasn't taken in.
+ */
+function damageReport(receipt: string, { hash }: SyncRuntime): string {
+  return hash(`damaged:${receipt}`);
+}
+
+/** The commits of the devices that found a text of this one missing or damaged. */
+export async function damageReporters(
+  metadata: SyncMetadata,
+  runtime: SyncRuntime,
+): Promise<readonly SyncCommit[]> {
+  const { deviceId } = metadata;
+  const commits = metadata.devices.map(({ commit }) => commit);
+  const own = commits.find((commit) => commit.deviceId === deviceId);
+  if (own === undefined) return [];
+  const report = damageReport(await receiptFor(own, metadata, runtime), runtime);
+  return commits.filter(({ receipts }) => receipts[deviceId] === report);
+}
+
 /** Every status needs one, and a novel's file list is megabytes long. */
 const receiptsByItems = new WeakMap<SyncCommit["items"], string>();
 
@@ -103,15 +126,17 @@ async function publishCommit(run: FinishedSyncRun): Promise<SyncDeviceCommit> {
   return { hash: await run.remote.publish(commit), commit };
 }
 
-async function receiptsOf({ options, metadata, accepted }: FinishedSyncRun) {
+async function receiptsOf(run: FinishedSyncRun) {
+  const { options, metadata, accepted } = run;
   const receipts = { ...metadata.published?.receipts };
   for (const { commit } of metadata.devices) {
     const isTakenIn = Object.entries(commit.items).every(
       ([key, revision]) => !isNewTo(accepted.get(key), revision),
     );
-    if (isTakenIn && commit.deviceId !== metadata.deviceId) {
-      receipts[commit.deviceId] = await receiptFor(commit, metadata, options.runtime);
-    }
+    const isDamaged = run.damagedDevices.has(commit.deviceId);
+    if (commit.deviceId === metadata.deviceId || !(isTakenIn || isDamaged)) continue;
+    const receipt = await receiptFor(commit, metadata, options.runtime);
+    receipts[commit.deviceId] = isTakenIn ? receipt : damageReport(receipt, options.runtime);
   }
   return receipts;
 }

@@ -194,7 +194,7 @@ describe("a hostile storage", () => {
     a.write("book:归途", "1.md", "再启程");
     await a.sync();
     expect((await b.sync()).issues).toMatchObject([
-      { key: STORY, message: "网盘中的作品未通过完整性校验，本次未改动该作品。" },
+      { key: STORY, message: expect.stringContaining("未通过完整性校验，本次未改动该作品。") },
     ]);
     expect(b.items.get(STORY)).toEqual(story);
     expect(b.read("book:归途", "1.md")).toBe("再启程");
@@ -217,9 +217,30 @@ describe("a hostile storage", () => {
     ["a path that names the prototype", replacing('"1.md"', '"__proto__"')],
     ["a pack outside the space", replacing(/"pack":"\w+"/, '"pack":"../../x"')],
     ["an item under another's key", replacing(STORY, "book:归途")],
-    ["another device's id", replacing('"deviceId":"d"', '"deviceId":"e"')],
-  ])("refuses a commit with %s", async (_, forgery) => {
-    const { b } = await withForgery(forgery);
+    ["an absurd clock", replacing('"d":1', '"d":1e300')],
+    ["a negative clock", replacing('"d":1', '"d":-1')],
+  ])("drops a revision with %s, and no other", async (_, forgery) => {
+    const { a, b } = await withForgery(forgery);
+    for (const key of [STORY, "book:归途"]) a.write(key, "1.md", "甲写的");
+    for (const device of [a, b]) expect((await device.sync()).issues).toEqual([]);
+    expect(b.items).toEqual(a.items);
+    expect(b.read(STORY, "1.md")).toBe("甲写的");
+  });
+
+  it("doesn't end a work's sync with the highest clock there is", async () => {
+    const { a, b } = await withForgery({
+      commit: (text) => text.replace(/("clock":\{"[\w-]+":)1/, `$1${Number.MAX_SAFE_INTEGER}`),
+    });
+    for (const text of ["甲写的", "甲又写的"]) {
+      await a.sync();
+      a.write(STORY, "1.md", text);
+      for (const device of [a, b]) expect((await device.sync()).issues).toEqual([]);
+      expect(b.read(STORY, "1.md")).toBe(text);
+    }
+  });
+
+  it("refuses a commit with another device's id", async () => {
+    const { b } = await withForgery(replacing('"deviceId":"d"', '"deviceId":"e"'));
     const before = b.metadata;
     await expect(b.sync()).rejects.toThrow("设备同步记录无法验证。");
     expect([...b.items.values()]).toEqual([other, story]);

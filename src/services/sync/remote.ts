@@ -1,3 +1,4 @@
+import { isRecord } from "@/domain/core/is-record";
 import { grouped } from "@/domain/core/lists/grouped";
 import { parse, type Schema, safeParse } from "@/domain/core/schema";
 import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
@@ -116,14 +117,25 @@ export class SyncRemote {
   ): Promise<SyncDeviceCommit | null> {
     const text = await this.transport.get(commitPath(folder, sequence, hash), this.signal);
     if (!text || (await this.runtime.hashNatively(text)) !== hash) return null;
-    const commit = parseRemoteRecord(syncCommitSchema, text);
-    if (commit === null || !isCommitAt(commit, spaceId, deviceId, sequence)) return null;
-    const items = Object.entries(commit.items);
-    return items.every(([key, revision]) => key === syncKey(revision)) ? { hash, commit } : null;
+    const commit = parseCommit(text);
+    return commit !== null && isCommitAt(commit, spaceId, deviceId, sequence)
+      ? { hash, commit }
+      : null;
   }
 
   readContent(spaceId: string, reference: SyncFileRef): Promise<string> {
     return this.contents.read(spaceId, reference);
+  }
+
+  /** The revisions whose texts are all on the storage. */
+  async wholeRevisions(
+    spaceId: string,
+    revisions: readonly SyncRevision[],
+  ): Promise<readonly SyncRevision[]> {
+    const packsOf = ({ files }: SyncRevision) => Object.values(files ?? {}).map(({ pack }) => pack);
+    const packs = new Set(revisions.flatMap(packsOf));
+    const damaged = await this.contents.damagedPacks(spaceId, packs);
+    return revisions.filter((revision) => !packsOf(revision).some((pack) => damaged.has(pack)));
   }
 
   /** Null for a deletion. Bad data is a `DamagedSyncContentError`. */
@@ -274,6 +286,18 @@ function parseRemoteJson(text: string): unknown {
 /** Null when the text isn't such a record. */
 export function parseRemoteRecord<T>(schema: Schema<T>, text: string): T | null {
   const result = safeParse(schema, parseRemoteJson(text));
+  return result.success ? result.output : null;
+}
+
+/** Leaves out single revisions that are no such records: the other works must go on. */
+function parseCommit(text: string): SyncCommit | null {
+  const record = parseRemoteJson(text);
+  if (!isRecord(record) || !isRecord(record.items)) return null;
+  const items = Object.entries(record.items).filter(([key, revision]) => {
+    const result = safeParse(syncRevisionSchema, revision);
+    return result.success && syncKey(result.output) === key;
+  });
+  const result = safeParse(syncCommitSchema, { ...record, items: Object.fromEntries(items) });
   return result.success ? result.output : null;
 }
 

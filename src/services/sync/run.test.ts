@@ -221,6 +221,48 @@ describe("a conflict", () => {
     },
   );
 
+  it.each([
+    ["remote", "甲写的"],
+    ["local", "乙写的"],
+  ] as const)("takes the %s side only where the two collide", async (side, won) => {
+    const { a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "甲写的");
+    a.write(STORY, "2.md", "甲的尾声");
+    b.write(STORY, "1.md", "乙写的");
+    b.write(STORY, "3.md", "乙的番外");
+    await a.sync();
+    const { issues } = await b.sync();
+    expect(issues).toMatchObject([{ message: "两端修改需要确认，其他作品将继续同步。" }]);
+    await b.adopt(side, STORY);
+    await a.sync();
+    for (const device of [a, b]) {
+      const files = { "1.md": won, "2.md": "甲的尾声", "3.md": "乙的番外" };
+      expect(device.items.get(STORY)?.files).toMatchObject(files);
+    }
+  });
+
+  it("takes a whole side when the rest doesn't fit to it, and says so before", async () => {
+    const { a, b } = await syncedDevices(story);
+    b.options.workspace.validate = async ({ files }) => {
+      if (files["2.md"] !== files["3.md"]) throw new SyncItemValidationError(["3.md"]);
+    };
+    for (const path of ["1.md", "2.md", "3.md"]) a.write(STORY, path, "甲写的");
+    b.write(STORY, "1.md", "乙写的");
+    b.write(STORY, "2.md", null);
+    await a.sync();
+    const { issues } = await b.sync();
+    expect(issues[0]?.message).toBe(
+      "两端修改需要确认，其他作品将继续同步。采用本地会换成该端的完整版本，另一端的版本保留在“历史与恢复”中。",
+    );
+    const { history } = await b.adopt("local", STORY);
+    expect(b.items.get(STORY)?.files).toEqual({
+      ...story.files,
+      "1.md": "乙写的",
+      "2.md": undefined,
+    });
+    expect(history[0]?.description).toBe("未采用的版本（甲）");
+  });
+
   it("takes an answer only for the situation that was shown", async () => {
     const { b, status } = await inConflict(STORY);
     const answer = (token = "") => b.service.sync([{ token, item: story }]);
@@ -246,7 +288,26 @@ describe("a conflict", () => {
     await b.adopt("remote", OTHER);
     await b.sync();
     const kept = b.metadata?.history.map(({ item }) => item?.files["1.md"]);
-    expect(kept).toEqual(["乙写的", "乙写的"]);
+    expect(kept?.filter((text) => text === "乙写的")).toHaveLength(2);
+  });
+
+  it("between two others is settled by a device that lacks the work", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "甲写的");
+    b.write(STORY, "1.md", "乙写的");
+    storage.before = async ({ method }) => {
+      if (method !== "put") return;
+      storage.before = () => {};
+      await a.sync();
+    };
+    await b.sync();
+    const fresh = await new SyncDevice("丙", storage).join();
+    expect((await fresh.sync()).issues).toMatchObject([{ key: STORY, reason: "conflict" }]);
+    expect((await fresh.adopt("remote", STORY)).issues).toEqual([]);
+    for (const device of [a, b]) expect((await device.sync()).issues).toEqual([]);
+    for (const device of [a, b]) expect(device.items).toEqual(fresh.items);
+    const kept = fresh.metadata?.history.map(({ item }) => item?.files["1.md"]);
+    expect(kept?.sort()).toEqual(["乙写的", "甲写的"]);
   });
 
   it("refuses to adopt a side that has no version", async () => {
@@ -277,6 +338,27 @@ describe("a deletion", () => {
     expect(b.items.get(STORY)).toEqual(story);
   });
 
+  it.each(["remote", "local"] as const)(
+    "of a file, answered for the %s side, takes no text written elsewhere with it",
+    async (side) => {
+      const { a, b } = await syncedDevices(story);
+      a.write(STORY, "2.md", null);
+      a.write(STORY, "3.md", "甲写的");
+      b.write(STORY, "1.md", "乙写的");
+      await a.sync();
+      expect((await b.sync()).issues).toMatchObject([{ reason: "delete", paths: ["2.md"] }]);
+      await b.adopt(side, STORY);
+      await a.sync();
+      const { "2.md": ending, "quillmere.json": manifest = "" } = story.files;
+      const files = { "quillmere.json": manifest, "1.md": "乙写的", "3.md": "甲写的" };
+      for (const device of [a, b]) {
+        expect(device.items.get(STORY)?.files).toEqual(
+          side === "remote" ? files : { ...files, "2.md": ending },
+        );
+      }
+    },
+  );
+
   it("collides with a change on the other device, whichever syncs first", async () => {
     for (const deleterFirst of [true, false]) {
       const { a, b } = await syncedDevices(story);
@@ -287,6 +369,65 @@ describe("a deletion", () => {
       expect(issues).toMatchObject([{ reason: "conflict", paths: ["作品"] }]);
       expect(b.read(STORY, "2.md")).toBe("还在写");
     }
+  });
+});
+
+describe("the history", () => {
+  const textsIn = (device: SyncDevice) =>
+    device.metadata?.history.map(({ item }) => item?.files["1.md"]);
+  const restore = async (device: SyncDevice, text: string) => {
+    const entry = device.metadata?.history.find(({ item }) => item?.files["1.md"] === text);
+    await device.service.restore(entry?.id ?? "");
+  };
+
+  it("keeps what was never uploaded until it is", async () => {
+    const { a, b } = await syncedDevices(story);
+    b.write(STORY, "1.md", "第二稿");
+    await b.sync();
+    await a.sync();
+    const original = story.files["1.md"] ?? "";
+    for (const draft of ["未上传的甲稿", "未上传的乙稿"]) {
+      a.write(STORY, "1.md", draft);
+      await restore(a, original);
+    }
+    for (const text of ["第三稿", "第四稿"]) {
+      a.write(STORY, "1.md", text);
+      await a.sync();
+      expect(textsIn(a)).toEqual(expect.arrayContaining(["未上传的甲稿", "未上传的乙稿"]));
+    }
+    await restore(a, "未上传的甲稿");
+    a.write(STORY, "1.md", "未上传的甲稿，又写了一句");
+    await a.sync();
+    a.write(STORY, "1.md", "第五稿");
+    await a.sync();
+    expect(textsIn(a)).toContain("未上传的乙稿");
+    expect(textsIn(a)).not.toContain("未上传的甲稿");
+  });
+
+  it.each(["remote", "local"] as const)(
+    "keeps the text that was given up by adopting the %s side",
+    async (side) => {
+      const { b } = await inConflict(STORY);
+      await b.adopt(side, STORY);
+      for (const text of ["二稿", "三稿", "四稿"]) {
+        b.write(STORY, "1.md", text);
+        await b.sync();
+      }
+      expect(textsIn(b)).toContain(side === "remote" ? "乙写的" : "甲写的");
+    },
+  );
+
+  it("keeps what a sync replaced that broke off, also after more typing", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "");
+    await a.sync();
+    failPublishing(storage);
+    await expect(b.sync()).rejects.toThrow(OFFLINE);
+    storage.before = () => {};
+    b.write(STORY, "1.md", "字");
+    await b.sync();
+    await b.adopt("local", STORY);
+    expect(textsIn(b)).toContain(story.files["1.md"]);
   });
 });
 
@@ -306,7 +447,27 @@ describe("bound libraries", () => {
   it("hold back a work when they are missing", async () => {
     const { a } = await joinedDevices(bound);
     expect((await a.service.status()).issues).toMatchObject([
-      { key: STORY, reason: "unsupported", paths: [LIBRARY] },
+      { key: STORY, reason: "unsupported", message: expect.stringContaining("资料库已被删除") },
+    ]);
+  });
+
+  it("are told apart by what the author can do: untick a deleted one, or fetch the other", async () => {
+    const { a } = await syncedDevices(bound, library);
+    a.items.delete(LIBRARY);
+    a.write(STORY, "1.md", "甲写的");
+    const { issues } = await a.sync();
+    expect(issues.find(({ key }) => key === STORY)?.message).toBe(
+      "此作品绑定的资料库已被删除。请打开作品菜单的“资料绑定”，取消勾选不可用的库并保存，然后重新同步。",
+    );
+    a.write(STORY, "quillmere.json", "{}");
+    for (const device of [a, a]) await device.sync();
+    expect(a.metadata?.pendingIssues).toEqual([]);
+
+    const { b: other } = await joinedDevices(bound, library);
+    const { config } = await other.service.status();
+    if (config) await other.service.configure({ ...config, excludedKeys: [LIBRARY] });
+    expect((await other.sync()).issues).toMatchObject([
+      { message: "绑定的资料尚未就绪，请加入对应资料库并处理其同步事项。", paths: [LIBRARY] },
     ]);
   });
 });
@@ -379,6 +540,37 @@ describe("a storage that has changed behind the devices", () => {
     const fresh = await new SyncDevice("丙", storage).join();
     expect((await fresh.sync()).issues).toEqual([]);
     for (const device of [b, fresh]) expect(device.items).toEqual(a.items);
+  });
+
+  it("gets the texts of a lost pack again from a device that has them", async () => {
+    const { storage, a, b } = await syncedDevices(story, other);
+    a.write(STORY, "1.md", "甲写的");
+    await a.sync();
+    for (const path of storage.paths(/objects/)) storage.files.delete(path);
+    const fresh = await new SyncDevice("丙", storage).join();
+    expect((await fresh.sync()).issues).toMatchObject([{ reason: "failed" }, { reason: "failed" }]);
+    expect((await b.sync()).issues).toMatchObject([{ key: STORY, reason: "conflict" }]);
+    for (const device of [a, fresh, b, a]) await device.sync();
+    for (const device of [fresh, b]) expect(device.items).toEqual(a.items);
+    expect([a, b, fresh].flatMap(({ metadata }) => metadata?.pendingIssues)).toEqual([]);
+    storage.requests = [];
+    await a.sync();
+    expect(storage.requested("get", /objects/)).toEqual([]);
+  });
+
+  it("takes the local side for a lost pack whose device is gone", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    const known = storage.paths(/objects/);
+    a.write(STORY, "1.md", "甲写的");
+    await a.sync();
+    for (const path of storage.paths(/objects/))
+      if (!known.includes(path)) storage.files.delete(path);
+    await b.sync();
+    expect((await b.adopt("remote", STORY)).issues).toMatchObject([{ key: STORY }]);
+    expect((await b.adopt("local", STORY)).issues).toEqual([]);
+    const fresh = await new SyncDevice("丙", storage).join();
+    expect((await fresh.sync()).issues).toEqual([]);
+    expect(fresh.items.get(STORY)).toEqual(story);
   });
 
   it("raises a conflict when a late commit has put two versions under one clock", async () => {

@@ -2,8 +2,10 @@ import {
   indexSyncCandidates,
   isBaselinePublished,
   isNewTo,
+  newestOf,
   type SyncCandidate,
 } from "@/domain/sync/candidates";
+import { clockIncludes, mergeSyncClocks } from "@/domain/sync/clock";
 import { sameSyncContent } from "@/domain/sync/content";
 import { syncDependencyIssue, syncDependencyOrder } from "@/domain/sync/dependencies";
 import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/domain/sync/errors";
@@ -25,8 +27,10 @@ import {
   syncItemDirection,
   titleOf,
 } from "@/domain/sync/plan";
+import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
 import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
+import { resolveSyncVersion } from "@/domain/sync/versions";
 import {
   connectedSyncRemote,
   joinedConfig,
@@ -35,10 +39,15 @@ import {
 } from "./connection";
 import { withoutCache } from "./contents";
 import type { SyncEngineOptions, SyncRunState, SyncWork } from "./options";
-import { publishSync } from "./publish";
+import { damageReporters, publishSync } from "./publish";
 import type { SyncRemote } from "./remote";
 import { itemsByKey, unsupportedIssue } from "./status";
-import { readSyncCandidates, transferSyncItem, unfinishedSyncWrite } from "./transfer";
+import {
+  damagedIssue,
+  readSyncCandidates,
+  transferSyncItem,
+  unfinishedSyncWrite,
+} from "./transfer";
 
 export interface SyncRunRequest {
   readonly resolutions: readonly SyncResolution[];
@@ -88,6 +97,10 @@ interface Sides {
   readonly remote: SyncRemote;
   readonly spaceId: string;
   readonly locals: ReadonlyMap<string, SyncItem>;
+  /** What other devices have published, without the excluded keys. */
+  readonly index: ReadonlyMap<string, readonly SyncCandidate[]>;
+  /** Excluded here, or unreadable. Missing from the other two, but not deleted. */
+  readonly withheld: ReadonlySet<string>;
 }
 
 class SyncRun {
@@ -95,6 +108,8 @@ class SyncRun {
   /** Their conversations are gone with them, which is no deletion for conversation sync to publish. */
   private readonly removedKeys = new Set<string>();
   private readonly counts = { completed: 0, total: 0, uploaded: 0, downloaded: 0 };
+  private readonly damagedDevices = new Set<string>();
+  private damageReporters: readonly SyncCommit[] = [];
   private hasFailure = false;
 
   constructor(
@@ -123,6 +138,7 @@ class SyncRun {
       await this.store({ firstSyncConfirmed: true });
     }
     reportFileProgress(remote, state);
+    this.damageReporters = await damageReporters(this.metadata, options.runtime);
 
     this.addIssues(...inventory.issues.map(unsupportedIssue));
     if (request.adoption) this.keepIssuesBesideAdoption();
@@ -134,14 +150,24 @@ class SyncRun {
       return [];
     }
 
-    const sides = { remote, spaceId, locals };
+    const unreadable = inventory.issues.map(({ key }) => key);
+    const withheld = new Set([...excludedKeys, ...unreadable]);
+    const sides = { remote, spaceId, locals, index, withheld };
     await this.settleAll(subjects, sides);
-    const { metadata, accepted } = this;
+    const { metadata, accepted, damagedDevices } = this;
     const { issues } = state;
     // A write that failed may have been finished by the recovery.
     const current = this.hasFailure ? await options.workspace.list() : inventory;
-    const run = { remote, spaceId, inventory: current, options, metadata, accepted, issues };
-    this.metadata = await publishSync(run);
+    this.metadata = await publishSync({
+      options,
+      remote,
+      metadata,
+      spaceId,
+      inventory: current,
+      accepted,
+      issues,
+      damagedDevices,
+    });
     await options.packs.retain(packsStillNeeded(subjects, this.metadata)).catch(withoutCache);
     this.reportEnd();
     const works = [...locals].filter(([key]) => isWorkKey(key) && !this.removedKeys.has(key));
@@ -212,7 +238,8 @@ class SyncRun {
     const { key, baseline, direction } = subject;
     checkCancelled(this.request.signal);
     if (this.hasIssue(key) || direction.skip) return;
-    if (baseline && !hasChanged(direction) && isBaselinePublished(baseline, subject.candidates)) {
+    const isPublished = baseline && isBaselinePublished(baseline, subject.candidates);
+    if (isPublished && !hasChanged(direction) && !this.isReportedDamaged(subject)) {
       this.accepted.set(key, baseline);
       return;
     }
@@ -230,13 +257,16 @@ class SyncRun {
     const { key, local, baseline, direction } = subject;
     const { metadata } = this;
     const { resolutions, adoption, signal } = this.request;
-    // An adoption overwrites a whole side, so it verifies all of the other on the storage.
-    if (baseline && !adoption) remote.reuseItems([baseline]);
+    if (baseline) remote.reuseItems([baseline]);
     this.report("transferring", `读取变化：${subject.title}`);
     const read = await readSyncCandidates(remote, subject.candidates, spaceId, key, signal);
     if (read.issues.length > 0) return this.addIssues(...read.issues);
+    for (const { deviceId } of read.damaged) this.damagedDevices.add(deviceId);
+    const [damaged] = read.damaged;
+    const isReplaced = adoption?.side === "local" && local !== null;
+    if (damaged && !isReplaced) return this.addIssues(damagedIssue(key, damaged, local));
 
-    const merged = await planSyncItem({
+    const planned = await planSyncItem({
       key,
       local,
       baseline,
@@ -245,15 +275,73 @@ class SyncRun {
       resolutions,
       hash: (text) => remote.hashOf(text),
     });
-    const plan = adoption
-      ? adoptSyncItem({ side: adoption.side, key, local, metadata, plan: merged })
-      : merged;
-    if (plan.issue) return this.addIssues(plan.issue);
+    const unread = read.damaged.map(({ revision }) => revision.clock);
+    const merged = { ...planned, clocks: mergeSyncClocks([planned.clocks, ...unread]) };
+    const plan = adoption ? await this.adopted(adoption.side, subject, merged) : merged;
+    if (plan.issue) {
+      return this.addIssues(adoption ? plan.issue : await this.withWholeSides(plan.issue));
+    }
     const isOneWay = this.request.direction !== "both";
     if (isOneWay && direction.upload && direction.download && !sameSyncContent(plan.item, local)) {
       return this.addIssues(directionConflict(key, local, plan.candidates));
     }
     return plan;
+  }
+
+  /** Takes the side only where the two collide, or all of it when the rest doesn't fit to that. */
+  private async adopted(side: SyncAdoption["side"], subject: Subject, merged: SyncPlan) {
+    const { key, local, direction } = subject;
+    // Nothing collides in a deletion, so to confirm it takes every version's changes.
+    const isConfirmed = side === "remote" && merged.issue?.reason === "delete";
+    if (isConfirmed && (await this.isValid(merged.merged))) {
+      return { ...merged, item: merged.merged, issue: null };
+    }
+    const whole = adoptSyncItem({ side, key, local, metadata: this.metadata, plan: merged });
+    if (whole.issue || !direction.download || !local || !whole.item) return whole;
+    const item = merged.issue ? resolveSyncVersion(merged.issue, whole.item) : merged.item;
+    return (await this.isValid(item)) ? { ...whole, item } : whole;
+  }
+
+  /** Says it beforehand when adopting a side will replace all of the other. */
+  private async withWholeSides(issue: SyncIssue): Promise<SyncIssue> {
+    const { local, versions } = issue;
+    const remote = versions[0]?.item;
+    if (!local || !remote) return issue;
+    const isWhole = async (side: SyncItem) => {
+      const item = resolveSyncVersion(issue, side);
+      return item === side || !(await this.isValid(item));
+    };
+    const sides = [(await isWhole(remote)) && "采用远端", (await isWhole(local)) && "采用本地"];
+    const named = sides.filter(Boolean).join("或");
+    if (named === "") return issue;
+    const notice = `${named}会换成该端的完整版本，另一端的版本保留在“历史与恢复”中。`;
+    return { ...issue, message: issue.message + notice };
+  }
+
+  /** Whether an item that isn't on this device has no version that it could still take in. */
+  private isDeleted(key: string, { locals, index, withheld }: Sides): boolean {
+    const baseline = this.metadata.baselines[key];
+    const isComing = newestOf(index.get(key) ?? []).some(
+      ({ revision }) => revision.files !== null && isNewTo(baseline, revision),
+    );
+    return !locals.has(key) && !withheld.has(key) && !isComing;
+  }
+
+  /** Whether another device lacks this version, and has found the storage's copy damaged. */
+  private isReportedDamaged({ key, baseline }: Subject): boolean {
+    if (!baseline?.item) return false;
+    const { clock } = baseline.revision;
+    return this.damageReporters.some(({ items }) => !clockIncludes(items[key]?.clock ?? {}, clock));
+  }
+
+  private async isValid(item: SyncItem | null): Promise<boolean> {
+    if (item === null) return true;
+    try {
+      await this.options.workspace.validate(checkedSyncItem(item));
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   private async carryOut(plan: SyncPlan, subject: Subject, sides: Sides): Promise<void> {
@@ -268,7 +356,9 @@ class SyncRun {
       checkedSyncItem(next);
       await options.workspace.validate(next);
     }
-    const unmet = syncDependencyIssue({ key, title, initial, next, local: locals, accepted });
+    const isDeleted = (other: string) => this.isDeleted(other, sides);
+    const dependencies = { key, title, initial, next, local: locals, accepted, isDeleted };
+    const unmet = syncDependencyIssue(dependencies);
     if (unmet) {
       this.addIssues(unmet);
       return;
@@ -276,6 +366,10 @@ class SyncRun {
 
     const isDownload = !sameSyncContent(next, initial);
     this.report("transferring", `${isDownload ? "下载到本机" : "上传到远端"}：${title}`);
+    const published = plan.candidates.map(({ revision }) => revision);
+    // An adoption is also how the author gets texts uploaded again that the storage has lost.
+    const mustVerify = this.request.adoption !== undefined || this.isReportedDamaged(subject);
+    const previous = mustVerify ? await remote.wholeRevisions(spaceId, published) : published;
     const baseline = await transferSyncItem({
       options,
       remote,
@@ -283,6 +377,8 @@ class SyncRun {
       key,
       initial,
       plan,
+      previous,
+      isAdoption: this.request.adoption !== undefined,
       spaceId,
       identity,
       signal: this.request.signal,

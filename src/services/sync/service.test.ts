@@ -30,6 +30,23 @@ describe("connecting", () => {
     await expect(device.service.join(null)).rejects.toThrow("请先连接网盘。");
   });
 
+  it("gives a phone that took over another's files an id of its own", async () => {
+    const { storage, a, b, config } = await synced();
+    const next = new SyncDevice("新手机", storage);
+    next.metadata = a.metadata;
+    next.add(...a.items.values());
+    await next.service.connect({ ...config, deviceName: "新手机" }, "secret");
+    a.write("book:雪夜", "旧.md", "旧手机");
+    next.write("book:雪夜", "新.md", "新手机");
+    for (const device of [a, next, a, b]) expect((await device.sync()).issues).toEqual([]);
+    const ids = [a, b, next].map(({ metadata }) => metadata?.deviceId);
+    expect(new Set(ids).size).toBe(3);
+    for (const device of [a, b, next]) {
+      const files = { "旧.md": "旧手机", "新.md": "新手机" };
+      expect(device.items.get("book:雪夜")?.files).toMatchObject(files);
+    }
+  });
+
   it.each([{ endpoint: "https://other.example.com/" }, { username: "other" }])(
     "never sends the saved password after a change of %o",
     async (change) => {

@@ -1,5 +1,6 @@
 import type { SyncConfig } from "@/domain/sync/config";
 import { checkCancelled } from "@/domain/sync/errors";
+import { hasTextOfItsOwn } from "@/domain/sync/history";
 import { isWorkKey } from "@/domain/sync/item";
 import { type SyncMetadata, UNSYNCED_STATE } from "@/domain/sync/metadata";
 import type { SyncWorkspace } from "@/domain/sync/ports";
@@ -226,7 +227,10 @@ export class DeviceSyncService {
       const { key, title, item } = entry;
       const current = itemsByKey((await workspace.list()).items).get(key) ?? null;
       await workspace.validate(item);
-      const replaced = { key, title, item: current, description: "恢复历史前的版本" };
+      const published = metadata.baselines[key]?.item ?? null;
+      const isOnlyCopy = current !== null && hasTextOfItsOwn(current, [published]);
+      const description = "恢复历史前的版本";
+      const replaced = { key, title, item: current, description, isOnlyCopy };
       await preserveSync(this.options, metadata, replaced);
       await workspace.apply(key, current, item);
       this.report("idle", "已恢复到本机，下次手动同步时上传");

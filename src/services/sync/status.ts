@@ -37,7 +37,7 @@ export async function readSyncStatus(
       updatedAt: commit.createdAt,
       receivedCurrent: commit.receipts[deviceId] === receipt,
     })),
-    history: metadata.history.map(({ item, ...entry }) => ({
+    history: metadata.history.map(({ item, isOnlyCopy: _, ...entry }) => ({
       ...entry,
       canRestore: item !== null,
     })),

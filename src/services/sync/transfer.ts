@@ -1,5 +1,6 @@
 import { newestOf, type ReadSyncCandidate, type SyncCandidate } from "@/domain/sync/candidates";
 import { syncEqual } from "@/domain/sync/canonical-json";
+import { nextSyncClock } from "@/domain/sync/clock";
 import { sameSyncContent } from "@/domain/sync/content";
 import {
   checkCancelled,
@@ -7,6 +8,7 @@ import {
   SyncPendingWriteError,
   syncErrorMessage,
 } from "@/domain/sync/errors";
+import { hasTextOfItsOwn } from "@/domain/sync/history";
 import type { SyncItem } from "@/domain/sync/item";
 import {
   type SyncBaseline,
@@ -16,12 +18,21 @@ import {
   syncIssue,
 } from "@/domain/sync/metadata";
 import type { SyncPlan } from "@/domain/sync/plan";
+import type { SyncRevision } from "@/domain/sync/remote-records";
 import { DamagedSyncContentError } from "./contents";
 import type { SyncEngineOptions } from "./options";
 import type { SyncIdentity, SyncRemote } from "./remote";
 
 /** Describes a history entry until the commit with its version is published. */
 export const PREPARED_FOR_UPLOAD = "已准备上传本机修改";
+
+export interface SyncCandidatesRead {
+  readonly candidates: readonly ReadSyncCandidate[];
+  /** Those of which the storage has lost or damaged a text. */
+  readonly damaged: readonly SyncCandidate[];
+  /** For the others that couldn't be read. */
+  readonly issues: readonly SyncIssue[];
+}
 
 /** Downloads the versions of one key that no other version has replaced. */
 export async function readSyncCandidates(
@@ -30,8 +41,9 @@ export async function readSyncCandidates(
   spaceId: string,
   key: string,
   signal: AbortSignal,
-): Promise<{ candidates: readonly ReadSyncCandidate[]; issues: readonly SyncIssue[] }> {
+): Promise<SyncCandidatesRead> {
   const candidates: ReadSyncCandidate[] = [];
+  const damaged: SyncCandidate[] = [];
   const issues: SyncIssue[] = [];
   for (const candidate of newestOf(all)) {
     const { revision } = candidate;
@@ -39,14 +51,28 @@ export async function readSyncCandidates(
       candidates.push({ ...candidate, item: await remote.item(spaceId, revision) });
     } catch (failure) {
       checkCancelled(signal);
-      const message =
-        failure instanceof DamagedSyncContentError
-          ? "网盘中的作品未通过完整性校验，本次未改动该作品。"
-          : syncErrorMessage(failure);
+      if (failure instanceof DamagedSyncContentError) {
+        damaged.push(candidate);
+        continue;
+      }
+      const message = syncErrorMessage(failure);
       issues.push(syncIssue({ key, title: revision.title, reason: "failed", message }));
     }
   }
-  return { candidates, issues };
+  return { candidates, damaged, issues };
+}
+
+/** Its device uploads the texts again when it next syncs, unless it is gone for good. */
+export function damagedIssue(
+  key: string,
+  { revision, deviceName }: SyncCandidate,
+  local: SyncItem | null,
+): SyncIssue {
+  const advice = `请先在“${deviceName}”上同步一次，它会重新上传`;
+  const choice = local ? "；如果该设备已不再使用，可采用本地版本" : "";
+  const message = `网盘中的作品未通过完整性校验，本次未改动该作品。${advice}${choice}。`;
+  const reason = local ? "conflict" : "failed";
+  return syncIssue({ key, title: revision.title, reason, message, local });
 }
 
 export interface SyncTransfer {
@@ -57,6 +83,10 @@ export interface SyncTransfer {
   /** The local item as it was listed at the start of the run. */
   readonly initial: SyncItem | null;
   readonly plan: SyncPlan;
+  /** The published revisions whose texts needn't be uploaded again. */
+  readonly previous: readonly SyncRevision[];
+  /** Whether the author chose a side, so that the other's text goes on purpose. */
+  readonly isAdoption: boolean;
   readonly spaceId: string;
   readonly identity: SyncIdentity;
   readonly signal: AbortSignal;
@@ -70,18 +100,23 @@ export interface SyncTransfer {
 export async function transferSyncItem(transfer: SyncTransfer): Promise<SyncBaseline> {
   const { options, key, initial, plan, track } = transfer;
   const { title } = transfer.identity;
-  let { metadata } = transfer;
   const agreed = await agreedState(transfer);
   checkCancelled(transfer.signal);
 
+  let metadata = transfer.isAdoption ? withRejectedVersions(transfer) : transfer.metadata;
+  const synced = metadata.baselines[key]?.item ?? null;
   const changesLocal = !sameSyncContent(plan.item, initial);
   if (changesLocal) {
-    // The version that is replaced is on disk before the write begins.
-    const entry = { key, item: initial, title, description: "同步前的版本" };
-    metadata =
-      initial === null
-        ? withSyncHistory(options, metadata, entry)
-        : await preserveSync(options, metadata, entry);
+    const description = "同步前的版本";
+    if (initial === null) {
+      metadata = withSyncHistory(options, metadata, { key, item: null, title, description });
+    } else {
+      const published = plan.candidates.map(({ item }) => item);
+      const isOnlyCopy = hasTextOfItsOwn(initial, [synced, plan.item, ...published]);
+      const entry = { key, item: initial, title, description, isOnlyCopy };
+      // The version that is replaced is on disk before the write begins.
+      metadata = await preserveSync(options, metadata, entry);
+    }
     track(metadata);
     transfer.applying();
     await options.workspace.apply(key, initial, plan.item);
@@ -89,26 +124,42 @@ export async function transferSyncItem(transfer: SyncTransfer): Promise<SyncBase
   // A run that broke off has recorded it already, and each attempt would add a whole copy.
   const newest = metadata.history.find((entry) => entry.key === key);
   const isRecorded = newest !== undefined && sameSyncContent(newest.item, plan.item);
-  if (!isRecorded && !sameSyncContent(plan.item, metadata.baselines[key]?.item ?? null)) {
+  // A copy of what was fetched must not push out the version that it has just replaced.
+  const hasReplaced = changesLocal && initial !== null;
+  if (!isRecorded && !hasReplaced && !sameSyncContent(plan.item, synced)) {
     const description = changesLocal ? `从${sourceName(transfer)}取回修改` : PREPARED_FOR_UPLOAD;
-    track(withSyncHistory(options, metadata, { key, item: plan.item, title, description }));
+    metadata = withSyncHistory(options, metadata, { key, item: plan.item, title, description });
   }
+  track(metadata);
   return agreed;
+}
+
+/** Keeps in the history what the author gave up of the other devices' text by choosing a side. */
+function withRejectedVersions({ options, metadata, key, plan, identity }: SyncTransfer) {
+  const { history, baselines } = metadata;
+  const kept = history.filter((entry) => entry.key === key && entry.isOnlyCopy);
+  const known = [plan.item, baselines[key]?.item ?? null, ...kept.map(({ item }) => item)];
+  return plan.candidates.reduce((next, { item, deviceName }) => {
+    if (item === null || !hasTextOfItsOwn(item, known)) return next;
+    const description = `未采用的版本（${deviceName}）`;
+    const entry = { key, item, title: identity.title, description, isOnlyCopy: true };
+    return withSyncHistory(options, next, entry);
+  }, metadata);
 }
 
 /** A published version that is the plan's outcome already, or else a new revision of this device. */
 async function agreedState(transfer: SyncTransfer): Promise<SyncBaseline> {
-  const { remote, spaceId, identity } = transfer;
+  const { remote, spaceId, identity, previous } = transfer;
   const { item, clocks, candidates } = transfer.plan;
   const published = candidates.find(
-    (candidate) =>
-      syncEqual(candidate.revision.clock, clocks) && sameSyncContent(candidate.item, item),
+    ({ revision, item: other }) =>
+      previous.includes(revision) &&
+      syncEqual(revision.clock, clocks) &&
+      sameSyncContent(other, item),
   );
   // Its own item, not the plan's: a baseline's texts are those that its revision names.
   if (published) return { revision: published.revision, item: published.item };
-  const { deviceId } = transfer.metadata;
-  const clock = { ...clocks, [deviceId]: (clocks[deviceId] ?? 0) + 1 };
-  const previous = candidates.map(({ revision }) => revision);
+  const clock = nextSyncClock(clocks, transfer.metadata.deviceId);
   return { revision: await remote.revision(spaceId, item, identity, clock, previous), item };
 }
 

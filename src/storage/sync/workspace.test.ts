@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { sameSyncContent } from "@/domain/sync/content";
+import { syncDependencies } from "@/domain/sync/dependencies";
 import { SyncItemValidationError } from "@/domain/sync/errors";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { createShortProjectTemplate } from "@/domain/templates/book-template";
@@ -106,9 +107,14 @@ test("a book made here keeps its ids and its place when it is written back", asy
   expect(titles).toEqual(["雨夜", "自己的"]);
 });
 
-test("a removed project lies in the recovery area and leaves the registry", async () => {
-  const { sync, workspace, backend } = await deviceWith(library);
+test("a removed project lies in the recovery area, and leaves the registry and its group", async () => {
+  const { sync, workspace, backend, projects } = await deviceWith(library);
+  const members = { other: library.id };
+  await projects.libraries.createGroup({ domain: "material", title: "组", members });
   await sync.apply(syncKey(library), library, null);
+  const group = (await sync.list()).items.find(({ kind }) => kind === "material-group");
+  expect(JSON.parse(group?.files["quillmere.json"] ?? "")).toMatchObject({ members: {} });
+  expect(group && syncDependencies(group)).toEqual([]);
   expect((await workspace.reload()).catalogLibraries).toMatchObject({
     materials: [],
     projectDiagnostics: [],

@@ -14,6 +14,7 @@ import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import { removeDeletedLibraryMemberships } from "@/storage/libraries/transactions/deletion";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
@@ -211,12 +212,17 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     return this.withIntentLock(() => this.intent.commitMobileSync(change));
   }
 
-  /** The registry keeps a library whose folder is missing, and shows it as unavailable. */
+  /**
+   * The registry keeps a library whose folder is missing, and shows it as unavailable. A group that
+   * still names it could not be synced, and the author can't edit groups.
+   */
   private async unregisterLibrary(root: string): Promise<void> {
     const { registries } = this.options;
     const libraries = (await registries.loadStoredCatalog())?.libraryProjects ?? [];
     const registration = libraries.find(({ projectPath }) => projectPath === root);
-    if (registration) await registries.removeLibraryProject(registration);
+    if (!registration) return;
+    await removeDeletedLibraryMemberships(this.options, libraries, registration);
+    await registries.removeLibraryProject(registration);
   }
 
   /** The new works have no conversations, and no text was typed over theirs. */

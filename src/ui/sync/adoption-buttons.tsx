@@ -15,7 +15,7 @@ const SIDES = [
   { side: "local", one: "采用本地", all: "全部采用本地" },
 ] as const;
 
-/** Takes one side's whole version. */
+/** Takes one side where the two collide. */
 export function SyncAdoptionButtons({ title, pending, resolve }: SyncAdoptionButtonsProps) {
   const styles = useSyncStyles();
   return (

@@ -83,7 +83,7 @@ describe("merging items", () => {
     expect(mergeSyncItems(null, local, remote)).toEqual({ item: local, conflicts: ["作品"] });
   });
 
-  it("resolves an issue for one side, and keeps what doesn't collide", () => {
+  it("resolves an issue for one side, and keeps what doesn't collide or was deleted elsewhere", () => {
     const versions = [{ deviceName: "乙", item: remote, clock: {} }];
     const issue = syncIssue({
       key: "k",
@@ -97,7 +97,10 @@ describe("merging items", () => {
       book({ "a.md": "乙", "d.md": "乙", "x.json": '{"a":2,"b":1}\n' }, "乙"),
     );
     expect(resolveSyncVersion(issue, remote)).toBe(remote);
-    expect(resolveSyncVersion({ ...issue, base, reason: "delete" }, local)).toBe(local);
+    expect(resolveSyncVersion({ ...issue, base }, local)).toEqual(
+      book({ ...local.files, "d.md": "乙", "x.json": '{"a":1,"b":1}\n' }, "甲"),
+    );
+    expect(resolveSyncVersion({ ...issue, base, paths: ["作品"] }, local)).toBe(local);
   });
 });
 

@@ -39,13 +39,7 @@ export async function deleteCatalogLibrary(
   const staged = joinWorkspacePath(CATALOG_STAGING_DIRECTORY, deletionName(library));
   if (await backend.exists(staged)) throw new QuillmereError("storage", "删除目录已存在，请重试。");
   await backend.move(library.projectPath, staged); // commit point
-  const readGroup = (path: string) => readManifest(options, path);
-  await removeDeletedLibraryMemberships(
-    options,
-    await registrationsOf(options),
-    library,
-    readGroup,
-  );
+  await removeDeletedLibraryMemberships(options, await registrationsOf(options), library);
   await options.registries.removeLibraryProject(library); // last: a recovery finds the library by it
   await backend.delete(staged).catch(() => {}); // the next start removes what is left
 }
@@ -75,12 +69,13 @@ export async function recoverDeletedCatalogLibraries(
  * Groups that lack the library are not written, so this can run again. `readGroup` gives null for
  * a group that is to be skipped.
  */
-async function removeDeletedLibraryMemberships(
-  { writer, now }: LibraryDeletionOptions,
+export async function removeDeletedLibraryMemberships(
+  options: LibraryFiles & Pick<LibraryDeletionOptions, "now">,
   registrations: readonly CatalogProjectRegistration[],
   deleted: CatalogProjectRegistration,
-  readGroup: (path: string) => Promise<CatalogProjectManifest | null>,
+  readGroup = (path: string) => readManifest(options, path),
 ): Promise<void> {
+  const { writer, now } = options;
   const family = deleted.domain === "skill-library" ? "skill-group" : "material-group";
   for (const group of registrations.filter(({ domain }) => domain === family)) {
     const path = catalogManifestPath(group.projectPath);

@@ -48,7 +48,7 @@ export function SyncStatusCard(props: SyncStatusCardProps) {
       </View>
       {adoptionKeys.length > 0 && (
         <Text style={styles.muted}>
-          采用所选端的完整版本处理未完成项。替换前的本机版本可在“历史与恢复”中找回。
+          两端冲突之处采用所选端，其余修改都会保留；无法逐处合并时，采用所选端的完整版本。替换前的版本可在“历史与恢复”中找回。
         </Text>
       )}
       <SyncProgressPanel

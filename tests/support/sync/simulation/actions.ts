@@ -3,6 +3,7 @@ import { vi } from "vitest";
 import { openLibrarySelection } from "@/application/libraries/state";
 import type { SyncStatus } from "@/domain/sync/status";
 import { editableSelections } from "@/storage/workspace/session-recovery";
+import { modelConfig } from "../../models/configs";
 import { MIXED_MATERIALS } from "../../storage/libraries";
 import { wordsIn } from "../../walk/inspection";
 import type { SimulatedDevice } from "./device";
@@ -25,6 +26,10 @@ export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
   "rename a work": { weight: 2, run: renameWork },
   "add to a work's structure": { weight: 3, run: addToStructure },
   "delete a work": { weight: 2, run: deleteWork },
+  "create a group": { weight: 1, run: createGroup },
+  "bind libraries": { weight: 3, run: bindLibraries },
+  "save a model": { weight: 3, run: saveModel },
+  "delete a model": { weight: 1, run: deleteModel },
   "delete an entry or a library": { weight: 2, run: deleteOpenEntry },
   sync: { weight: 34, run: sync },
   "adopt a side": { weight: 10, run: adoptEitherSide },
@@ -139,6 +144,60 @@ async function deleteOpenEntry(device: SimulatedDevice, simulation: Simulation) 
   if (!(await openEntry(device, simulation))) return;
   const kind = openLibrarySelection(device.state)?.entryId ? "delete-entry" : "delete-library";
   await device.unlessKilled(device.state.manageLibrary({ kind }));
+  simulation.release(await device.look(true));
+}
+
+function createGroup(device: SimulatedDevice, simulation: Simulation) {
+  const library = simulation.dice.pick(device.state.catalogLibraries?.materials ?? []);
+  const members = library ? { other: library.id } : {};
+  const group = { domain: "material", title: simulation.newTitle(), members } as const;
+  return device.unlessKilled(device.state.createCatalogGroup(group));
+}
+
+async function bindLibraries(device: SimulatedDevice, { dice }: Simulation) {
+  const work = dice.pick(device.state.workspaceTrees);
+  const libraries = device.state.catalogLibraries?.materials ?? [];
+  if (work) await bind(device, work.projectId, () => libraries.filter(() => dice.chance(50)));
+}
+
+/** Follows the advice about a library that was deleted: to untick it in all works. */
+export async function untickLibraries(device: SimulatedDevice, isGone: (id: string) => boolean) {
+  for (const { projectId } of device.state.workspaceTrees ?? []) {
+    await bind(device, projectId, (bound) => bound.filter(({ id }) => !isGone(id)));
+  }
+}
+
+type Libraries = readonly { readonly id: string }[];
+
+async function bind(
+  device: SimulatedDevice,
+  projectId: string,
+  choose: (bound: Libraries) => Libraries,
+): Promise<void> {
+  await device.unlessKilled(device.state.loadAgentResourceState(projectId));
+  const { bindings: current, selectedBindings } = device.state.agentResourceState;
+  if (device.isDead || !current) return;
+  const bound = selectedBindings.map(({ libraryId }) => ({ id: libraryId }));
+  const bindings = choose(bound).map(
+    ({ id }) => ({ domain: "material", kind: "other", libraryId: id }) as const,
+  );
+  const request = { projectId, expectedRevision: current.revision, bindings };
+  await device.unlessKilled(device.state.saveAgentResourceBindings(request));
+}
+
+/** A new one, or another key for one that is there. */
+async function saveModel(device: SimulatedDevice, simulation: Simulation) {
+  const { modelSettings, createModelConfigId } = device.state;
+  const own = simulation.dice.pick([...modelSettings.models.filter((m) => !m.managed), null]);
+  const config = own ?? modelConfig(createModelConfigId(), { label: simulation.newTitle() });
+  await device.unlessKilled(device.state.saveModel(config, `sk-${simulation.newWord()}`));
+  simulation.release(await device.look(true));
+}
+
+async function deleteModel(device: SimulatedDevice, simulation: Simulation) {
+  const own = simulation.dice.pick(device.state.modelSettings.models.filter((m) => !m.managed));
+  if (!own) return;
+  await device.unlessKilled(device.state.deleteModel(own.id));
   simulation.release(await device.look(true));
 }
 

@@ -4,6 +4,8 @@ import { type SyncItem, syncKey } from "@/domain/sync/item";
 import type { SyncMetadata } from "@/domain/sync/metadata";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { HttpFetch } from "@/platform/platform";
+import { SecureKeyStore } from "@/storage/models/key-store";
+import { createMobileModelSync, withModelConfigSync } from "@/storage/sync/models";
 import { MobileSyncMetadataStore } from "@/storage/sync/settings/metadata-store";
 import { SyncSecretVault } from "@/storage/sync/settings/secret-vault";
 import { type FaultPlan, FaultyDevice } from "../../disk/faulty-device";
@@ -26,6 +28,8 @@ export class SimulatedDevice {
   metadata: SyncMetadata | null = null;
   /** By key: the words that sync took away, and the item that it left in their place. */
   private readonly replaced = new Map<string, { words: string[]; by: SyncItem | null }>();
+  /** The words that a sync or a restore took away before they were ever uploaded. */
+  private readonly neverUploaded = new Set<string>();
 
   constructor(
     readonly name: string,
@@ -64,6 +68,22 @@ export class SimulatedDevice {
     await this.unlessKilled(this.app.start());
   }
 
+  /** A new phone takes this one's place. It gets the other's files, but not its secrets. */
+  async becomeCopyOf(other: SimulatedDevice): Promise<void> {
+    this.app.device.restarted(); // ends the old app
+    const disk = other.app.device.disk.afterPowerCut();
+    disk.secrets.clear();
+    this.app = await this.launch(new FaultyDevice(disk)).start();
+    const { config: old } = await this.app.request({ operation: "status" });
+    assert(old);
+    const config = { ...old, deviceName: this.name };
+    const { password } = this.storage;
+    await this.app.state.deviceSyncRequest({ operation: "connect", config, password });
+    await this.app.request({ operation: "join", spaceId: config.spaceId });
+    this.items = new Map();
+    this.forgetHistory();
+  }
+
   /** Undefined when the app is killed before the task ends. */
   unlessKilled<T>(task: Promise<T>): Promise<T | undefined> {
     return Promise.race([task, this.app.device.death.then(() => undefined)]);
@@ -82,6 +102,10 @@ export class SimulatedDevice {
       const by = this.items.get(key) ?? null;
       if (!sameSyncContent(item, by)) this.replaced.set(key, { words: missing, by });
       if (isDeleting && missing.length > 0) this.replaced.delete(key);
+      for (const word of missing) {
+        if (isDeleting) this.neverUploaded.delete(word);
+        else this.neverUploaded.add(word);
+      }
       return missing;
     });
     const history = this.metadata?.history ?? [];
@@ -93,18 +117,28 @@ export class SimulatedDevice {
         assert.deepEqual(lost, [], `${this.name} has no history of ${lost} in ${key}.`);
       }
     }
+    const { words: uploaded } = this.storage;
+    const only = [...this.neverUploaded].filter((word) => !uploaded.has(word) && !words.has(word));
+    const lost = only.filter((word) => !restorable.has(word));
+    assert.deepEqual(lost, [], `${this.name} had the only copy of ${lost}, and dropped it.`);
     return gone;
   }
 
   /** An initialisation empties the history, as its preview says. */
   forgetHistory(): void {
     this.replaced.clear();
+    this.neverUploaded.clear();
   }
 
   private async readDisk(): Promise<void> {
     const { disk } = this.app.device;
-    const { deviceSyncWorkspace, files } = await startOnCopy(disk);
-    const { items, issues } = await deviceSyncWorkspace.list();
+    const { deviceSyncWorkspace, files, legacy } = await startOnCopy(disk);
+    const models = createMobileModelSync({
+      settings: legacy,
+      keys: new SecureKeyStore(memoryPlatform({ disk }).secrets),
+      wasSynced: async () => true,
+    });
+    const { items, issues } = await withModelConfigSync(deviceSyncWorkspace, models).list();
     assert.deepEqual(issues, [], `${this.name} has a work that cannot be read.`);
     this.items = new Map(items.map((item) => [syncKey(item), item]));
     const vault = new SyncSecretVault(memoryPlatform({ disk }).secrets);

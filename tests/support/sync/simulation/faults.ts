@@ -1,8 +1,10 @@
+import { vi } from "vitest";
 import { type CallFault, type FaultPlan, failingReads, NO_FAULTS } from "../../disk/faulty-device";
 import type { Dice } from "../../walk/dice";
 import { WALK_FAULTS } from "../../walk/faults";
 import { GOOD_NETWORK, type NetworkPlan } from "./device";
-import type { RequestFault } from "./storage";
+import type { Simulation } from "./simulation";
+import type { HostFault, RequestFault } from "./storage";
 
 const SYNC_FILES = [/device-sync\.json/, /device-sync-intent/, /device-sync-(packs|parts)/];
 
@@ -51,6 +53,53 @@ export const NETWORK_FAULTS: Readonly<Record<string, NetworkFault>> = {
     },
   },
 };
+
+interface RunFault {
+  readonly weight: number;
+  begin(simulation: Simulation): unknown;
+  /** Before each step. */
+  step?(simulation: Simulation): unknown;
+}
+
+/** What is wrong for a whole run. */
+export const RUN_FAULTS: Readonly<Record<string, RunFault>> = {
+  nothing: { weight: 40, begin: () => {} },
+  "the third phone was copied from the first": {
+    weight: 15,
+    async begin(simulation) {
+      const [first, , third] = simulation.devices;
+      if (!first || !third) return;
+      for (const device of [third, first]) {
+        await device.app.sync();
+        await simulation.look(device);
+      }
+      await third.becomeCopyOf(first);
+      await simulation.look(third);
+    },
+  },
+  "the clocks jump": { weight: 15, begin: () => {}, step: ({ dice }) => jump(dice) },
+  "the storage loses files": host("loses a file"),
+  "the storage brings back old heads": host("brings back an old head"),
+  "the storage answers with old heads": host("answers with an old head"),
+  "the storage lists too little": host("lists too little"),
+};
+
+function host(fault: HostFault): RunFault {
+  return {
+    weight: 8,
+    begin({ storage }) {
+      storage.hostFault = fault;
+    },
+  };
+}
+
+const HOUR = 3_600_000;
+
+function jump(dice: Dice): void {
+  if (!dice.chance(30)) return;
+  const by = dice.pick([-1, 24, -24, 400 * 24, -400 * 24]) ?? 0;
+  vi.setSystemTime(Math.max(Date.parse("2020-01-01"), Date.now() + by * HOUR));
+}
 
 function anyCall(dice: Dice, fault: CallFault): FaultPlan {
   let left = dice.below(1 + dice.below(1500));

@@ -1,17 +1,22 @@
 /**
  * Three whole apps on one storage. Each step is one of `SYNC_ACTIONS` on one device, under a fault of
- * its disk and one of its network. Every text that is typed is a numbered word. A word that was ever
- * on a disk must stay in some device's works until the author gives it up, and whatever a sync or a
- * restore replaces must be in that device's history. In the end the devices must agree.
+ * its disk and one of its network; `RUN_FAULTS` has what is wrong for a whole run. Every text that is
+ * typed, and every API key, is a numbered word. A word that was ever on a disk must stay in some
+ * device's works until the author gives it up. Whatever a sync or a restore replaces must be in that
+ * device's history, and stay there if it was never uploaded. In the end the devices must agree.
+ *
+ * Conversations don't take part yet. They need actions, and their words in `SimulatedDevice.words`.
  */
 import assert from "node:assert";
 import { vi } from "vitest";
+import { grouped } from "@/domain/core/lists/grouped";
 import { sameSyncContent } from "@/domain/sync/content";
+import type { SyncIssue } from "@/domain/sync/metadata";
 import { NO_FAULTS } from "../../disk/faulty-device";
 import { Dice } from "../../walk/dice";
-import { adopt, createEntry, createLibrary, SYNC_ACTIONS, type } from "./actions";
+import { adopt, createEntry, createLibrary, SYNC_ACTIONS, type, untickLibraries } from "./actions";
 import { GOOD_NETWORK, type SimulatedDevice } from "./device";
-import { DISK_FAULTS, NETWORK_FAULTS } from "./faults";
+import { DISK_FAULTS, NETWORK_FAULTS, RUN_FAULTS } from "./faults";
 import { Simulation } from "./simulation";
 
 /** How often the author picks up a device, for one step or a few. */
@@ -39,16 +44,21 @@ class SimulationRun {
   async run(): Promise<void> {
     const { devices, dice, log, storage } = this.simulation;
     await this.begin();
+    const [runFault, { begin, step }] = dice.weighted(RUN_FAULTS);
+    log.push(`in this run: ${runFault}`);
+    await begin(this.simulation);
     for (let count = 0; count < VISITS; count += 1) {
       const device = dice.pick(devices);
       assert(device);
       do {
+        step?.(this.simulation);
         await this.step(device);
         if (this.failure) throw this.failure;
         this.simulation.assertNoWordIsLost();
       } while (dice.chance(40));
     }
     log.push("the faults end");
+    storage.hostFault = null;
     storage.deliverLateRequests();
     for (const device of devices) await this.makeReady(device);
     await this.syncQuietly();
@@ -124,7 +134,7 @@ class SimulationRun {
   /** Afterwards the devices hold the same of every item that none of them asks about. */
   private async syncQuietly(): Promise<void> {
     const { devices, log } = this.simulation;
-    for (const device of [...devices, ...devices]) {
+    for (const device of [...devices, ...devices, ...devices]) {
       const { progress } = await device.app.sync();
       log.push(`${device.name}: quiet sync: ${progress.title}`);
       await this.simulation.look(device);
@@ -144,14 +154,29 @@ class SimulationRun {
     for (let round = 0; round < 30; round += 1) {
       const open = this.openIssues();
       if (open.length === 0) return;
-      for (const { device, issue } of new Map(open.map((one) => [one.issue.key, one])).values()) {
-        log.push(`${device.name}: answers ${issue.message}`);
-        const isRemote = issue.reason === "delete" || dice.chance(30);
-        await adopt(device, this.simulation, isRemote ? "remote" : "local", issue);
+      for (const asked of grouped(open, ({ issue }) => issue.key).values()) {
+        const { device, issue } = dice.pick(asked) ?? assert.fail();
+        log.push(`${device.name}: answers ${issue.key} ${issue.message}`);
+        await this.answer(device, issue);
       }
       await this.syncQuietly();
     }
     assert.fail("Issues stay open.");
+  }
+
+  private async answer(device: SimulatedDevice, issue: SyncIssue): Promise<void> {
+    const { key, reason, local } = issue;
+    if (reason !== "unsupported") {
+      const isRemote = reason === "delete" || this.simulation.dice.chance(local === null ? 70 : 30);
+      await adopt(device, this.simulation, isRemote ? "remote" : "local", issue);
+    }
+    // The author is told to untick a library that was deleted, or is about to be.
+    const isBound = (one: SyncIssue) => one.key === key && one.reason === "unsupported";
+    if (!device.metadata?.pendingIssues.some(isBound)) return;
+    const libraries = device.state.catalogLibraries?.materials ?? [];
+    const isHere = (id: string) => libraries.some((library) => library.id === id);
+    await untickLibraries(device, (id) => key === `material-library:${id}` || !isHere(id));
+    await this.simulation.look(device);
   }
 
   private openIssues() {

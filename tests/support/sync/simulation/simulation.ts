@@ -7,7 +7,7 @@ import { MemoryWebDav } from "./storage";
 /** The three devices, their storage, and the words that they must keep. */
 export class Simulation {
   readonly log: string[] = [];
-  readonly storage = new MemoryWebDav();
+  readonly storage: MemoryWebDav;
   readonly devices: readonly SimulatedDevice[];
   /** The devices on which the author is replacing an item on purpose. */
   readonly choosing = new Set<SimulatedDevice>();
@@ -17,6 +17,7 @@ export class Simulation {
   private count = 0;
 
   constructor(readonly dice: Dice) {
+    this.storage = new MemoryWebDav(dice, this.log);
     this.devices = ["甲", "乙", "丙"].map((name) => new SimulatedDevice(name, this.storage, dice));
   }
 
@@ -37,8 +38,7 @@ export class Simulation {
   }
 
   uploadedWordsOf(key: string): readonly string[] {
-    const uploaded = [...this.storage.files.values()].flatMap(wordsIn);
-    return uploaded.filter((word) => (this.saved.get(word) ?? key) === key);
+    return [...this.storage.words].filter((word) => (this.saved.get(word) ?? key) === key);
   }
 
   async look(device: SimulatedDevice): Promise<void> {
@@ -60,7 +60,8 @@ export class Simulation {
   /** By the app's own readers, not by sync's: a word in a file that nothing opens is lost too. */
   async assertShowsItsWords(device: SimulatedDevice): Promise<void> {
     const { placesOfWord } = await inspect(device.app.device.disk);
-    const expected = [...device.words].filter((word) => !this.released.has(word));
+    const works = [...device.items.values()].filter(({ kind }) => kind !== "model-config");
+    const expected = works.flatMap(wordsOf).filter((word) => !this.released.has(word));
     const hidden = [...expected, ...wordsIn(device.shownText)].filter((w) => !placesOfWord.has(w));
     assert.deepEqual(hidden, [], `${device.name} cannot open ${hidden}.`);
   }
