@@ -118,7 +118,7 @@ test.each([
   const { backend } = appStorageOn(required(device)).files;
   await backend.write(FILE, text);
   expect(await actions(app).load()).toBe(false);
-  expect(errorText(app)).toBe("短篇拆书数据无法读取，原文件已保留，请修复后重试。");
+  expect(errorText(app)).toBe("短篇拆书数据无法读取，原文件已保留。");
   expect(await actions(app).add("雨夜", "雨")).toBe(false);
   expect(await actions(app).saveProfiles(profiles)).toBe(false);
   expect(await backend.read(FILE)).toBe(text);
