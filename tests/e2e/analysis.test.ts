@@ -157,7 +157,7 @@ test("a damaged data file is reported and left; once it is gone, presets are edi
   let page = await device.newPage();
   await page.goto(inject("app"));
   await openAnalysis(page);
-  await expectToast(page, /短篇拆书数据无法读取，原文件已保留，请修复后重试。$/);
+  await expectToast(page, /短篇拆书数据无法读取，原文件已保留。$/);
   await button(page, "重新加载").click();
   await page.getByText("拆书资料读取失败，请重试。").waitFor();
   await page.close();
