@@ -29,6 +29,7 @@ try {
   checkPermissions(linked);
   checkBackgroundService(linkedModule(linked, "agent-execution", "QuillmereAgentExecution"));
   linkedModule(linked, "jpeg-writer", "QuillmereJpegWriter");
+  linkedModule(linked, "file-flusher", "QuillmereFileFlusher");
   checkSendOnce(linked);
   checkBackupRules();
   checkSigning();

@@ -14,7 +14,7 @@ export interface BusyFlags {
   readonly libraryPending: boolean;
   /** A library, a group or an entry is being created or saved from outside the library's pages. */
   readonly isMutatingCatalog: boolean;
-  /** Set together with `isSwitchingWorkspace` while the official service's models are managed. */
+  /** The official service's models are being managed, which may wait for the network. */
   readonly modelManagementPending: boolean;
   /** A sync request is running. The author may go on typing until it begins to write. */
   readonly syncPending: boolean;
@@ -65,7 +65,8 @@ const BLOCKED_BY = {
   "work-change": ANY_CHANGE,
   "conversation-change": [...ANY_CHANGE, ...ANY_REVIEW],
   "conversation-save": ["isSwitchingWorkspace"],
-  "model-change": ANY_CHANGE,
+  "model-change": [...ANY_CHANGE, "modelManagementPending"],
+  "model-write": ANY_CHANGE,
   "model-choice": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "syncPending"],
   prompt: ANY_CHANGE,
   "run-end": ["agentQuestionActionIds"],
@@ -90,8 +91,9 @@ const BLOCKED_BY = {
   ],
   "analysis-change": ["shortAnalysisBusy", "activeRunId", "syncPending"],
   "analysis-run": [...ANY_CHANGE, "shortAnalysisBusy"],
-  sync: [...LOCAL_CHANGE, "agentProposalActionIds"],
-  "sync-write": [...LOCAL_CHANGE, ...ANY_REVIEW],
+  // Both also carry the models.
+  sync: [...LOCAL_CHANGE, "modelManagementPending", "agentProposalActionIds"],
+  "sync-write": [...LOCAL_CHANGE, "modelManagementPending", ...ANY_REVIEW],
 } as const satisfies Record<string, readonly Exclude<keyof BusyFlags, "phase">[]>;
 
 export type Activity = keyof typeof BLOCKED_BY;

@@ -13,6 +13,7 @@ import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { newTokens, operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import { ShortenedTexts } from "@/storage/files/shortened-texts";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
 import { FileMarketplaceRepository } from "@/storage/libraries/installs/repository";
 import { marketplaceInstalls } from "@/storage/libraries/installs/transaction";
@@ -65,9 +66,10 @@ export function composeStorage(
   const now = () => new Date(clock.now()).toISOString();
   const createOperationId = operationIds(clock, random);
   const createToken = newTokens(clock, random);
+  const shortened = new ShortenedTexts(device.notes);
   const files = {
     backend,
-    writer: new AtomicFileWriter({ backend, createOperationId }),
+    writer: new AtomicFileWriter({ backend, createOperationId, shortened }),
     corruptBackup: new CorruptFileBackup({ backend, clock }),
     createOperationId,
     now,
@@ -189,6 +191,7 @@ export function composeStorage(
   const deviceSyncWorkspace = new MobileSyncWorkspace({
     ...shared,
     digests: device.digests,
+    shortened,
     block: syncBlock,
     root,
     textJournal,

@@ -31,12 +31,22 @@ export class WorkspaceGate {
     return this.runHolding("isMutatingCatalog", "library-change", task);
   }
 
-  /** Runs an operation on the official service's models, or on the site's key. */
-  manageModels<T>(task: () => Promise<T>): Promise<Outcome<T>> {
-    return this.run("model-change", () => {
-      this.store.set({ modelManagementPending: true });
-      return task().finally(() => this.store.set({ modelManagementPending: false }));
-    });
+  /**
+   * Runs an operation on the official service's models, or on the site's key. It may wait for the
+   * network, so typing, prompts and works wait only from its `beginWriting` on.
+   */
+  manageModels<T>(task: (beginWriting: () => Promise<void>) => Promise<T>): Promise<Outcome<T>> {
+    let isWriting = false;
+    const beginWriting = async () => {
+      while (isBlocked(this.store.get(), "model-write")) await this.whenFree("model-write");
+      isWriting = true;
+      this.store.set({ isSwitchingWorkspace: true });
+    };
+    return this.runHolding("modelManagementPending", "model-change", () =>
+      task(beginWriting).finally(() => {
+        if (isWriting) this.store.set({ isSwitchingWorkspace: false });
+      }),
+    );
   }
 
   /** Runs a change of the works, after saving what was typed and said. */
@@ -204,7 +214,11 @@ export class WorkspaceGate {
   }
 
   private async runHolding<T>(
-    flag: "isSwitchingWorkspace" | "libraryPending" | "isMutatingCatalog",
+    flag:
+      | "isSwitchingWorkspace"
+      | "libraryPending"
+      | "isMutatingCatalog"
+      | "modelManagementPending",
     activity: Activity,
     task: () => Promise<T>,
   ): Promise<Outcome<T>> {

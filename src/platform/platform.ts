@@ -44,6 +44,12 @@ export interface DeviceFiles {
   readText(file: string): Promise<string>;
   /** Replaces the whole text. The phone empties the file first: only `move` replaces safely there. */
   writeText(file: string, text: string): Promise<void>;
+  /**
+   * Puts what was written to these files, or to all files in these folders, where a power cut can't
+   * reach it. Without this, a phone may show an empty text or zero bytes after one, also where the
+   * file was moved since. One call for many files costs far less than one for each.
+   */
+  flush(paths: readonly string[]): Promise<void>;
   createFolder(folder: string): Promise<void>;
   /**
    * Moves a file, or a folder with all that is in it, in one step that a crash cannot split. A file
@@ -78,7 +84,7 @@ export interface BinaryFiles {
   readBytes(file: string): Promise<Uint8Array<ArrayBuffer>>;
   /** On one line. */
   readBase64(file: string): Promise<string>;
-  /** As with a text, only a move replaces a file safely. */
+  /** As with a text, only a flush and a move replace a file safely. */
   writeBytes(file: string, bytes: Uint8Array): Promise<void>;
   /** An address from which an `Image` draws the file. It need not be released. */
   imageUri(file: string, mediaType: string): Promise<string>;

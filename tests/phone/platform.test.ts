@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { describe, expect, jest, test } from "@jest/globals";
+import type { FileFlusher } from "@/platform/phone/files";
 import type { Platform } from "@/platform/platform";
 import { testBinaryFiles, testDeviceFiles, testDigests } from "../support/disk/device-contract";
 import { emptyStorageForEachTest } from "./support/phone";
@@ -25,6 +26,21 @@ testBinaryFiles(
 testDigests("on the phone", async () => startPlatform().digests);
 
 describe("the phone's platform", () => {
+  test("flushes by addresses, and goes without where our module is missing", async () => {
+    const { modules } = globalThis.expo;
+    const flusher = modules.QuillmereFileFlusher as unknown as FileFlusher;
+    const flush = jest.spyOn(flusher, "flush");
+    const { files } = startPlatform();
+    await files.writeText("稿/a #1.md", "文");
+    await files.flush(["稿/a #1.md"]);
+    expect(flush.mock.calls[0]?.[0]).toEqual([expect.stringMatching(/\/%E7%A8%BF\/a%20%231\.md$/)]);
+    await expect(files.flush(["none.md"])).rejects.toThrow();
+
+    Object.assign(modules, { QuillmereFileFlusher: undefined }); // as in Expo Go
+    await files.flush(["none.md"]);
+    Object.assign(modules, { QuillmereFileFlusher: flusher });
+  });
+
   test("notes and secrets outlive the app until they are deleted", async () => {
     const first = startPlatform();
     first.notes.write("unsaved", "他推开门。");

@@ -72,7 +72,7 @@ export function createDocumentActions({
 
     async flushDocument() {
       if (isOpenDocumentStale(get())) return; // it would be saved over the applied proposal
-      await documents.flushDocument().catch(() => {}); // the save state shows it
+      await gate.flushDocument().catch(() => {}); // the save state shows it
     },
 
     async flushPending() {

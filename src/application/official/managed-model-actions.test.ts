@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { isBlocked } from "@/application/busy-flags";
 import { failureMessage } from "@/application/outcome";
 import { MERGE_UNCONFIRMED } from "@/domain/models/managed/quota-merge";
 import { applySyncedModelChanges } from "@/domain/sync/models/changes";
@@ -89,13 +90,21 @@ describe("free models", () => {
     expect([settings.models.length, keys.get(free("old5"))]).toEqual([100, null]);
   });
 
-  test("keep every other change out while they load", async () => {
+  test("keep other changes of the models out while they load, and nothing else", async () => {
     const { service, app, offer } = await startFree();
+    doneValue(await offer(offeredModel("old")));
+    doneValue(await app.state.setManagedModelEnabled(free("old"), true));
     const held = service.faults.next("GET", "MODEL.json").hold();
     const loading = offer(offeredModel("a"));
     expect(app.state.modelManagementPending).toBe(true);
     expect((await app.state.clearSiteModelKey()).status).toBe("busy");
     expect((await app.state.saveModel(modelConfig("mine"), "sk")).status).toBe("busy");
+
+    doneValue(await app.state.createWorkspace({ workspaceType: "short", title: "雨夜" }));
+    app.state.updateDocument("他推开门。");
+    await app.state.flushDocument();
+    expect(app.state).toMatchObject({ document: "他推开门。", saveState: "saved" });
+    expect(isBlocked(app.state, "prompt")).toBe(false);
     held.release();
     doneValue(await loading);
     expect(app.state).toMatchObject({ modelManagementPending: false, isSwitchingWorkspace: false });

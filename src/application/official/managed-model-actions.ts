@@ -40,8 +40,9 @@ export function createManagedModelActions({
   conversations,
   now,
 }: ManagedModelActionsOptions): ManagedModelActions {
-  const run = <T>(task: (settings: ModelSettings) => Promise<T>) =>
-    gate.manageModels(() => task(get().modelSettings));
+  const run = <T>(
+    task: (settings: ModelSettings, beginWriting: () => Promise<void>) => Promise<T>,
+  ) => gate.manageModels((beginWriting) => task(get().modelSettings, beginWriting));
 
   async function apply({ modelSettings, credentials }: ManagedModelsCommit): Promise<void> {
     const before = get().conversation;
@@ -52,16 +53,20 @@ export function createManagedModelActions({
 
   return {
     refreshManagedModels: (source, key) =>
-      run(async (settings) => {
+      run(async (settings, beginWriting) => {
         if (source === "site") set({ siteModelQuota: null });
-        await apply(await managedModels.refresh(settings, source, key));
+        await apply(await managedModels.refresh(settings, source, key, beginWriting));
       }),
 
     setManagedModelEnabled: (configId, enabled) =>
-      run(async (settings) => apply(await managedModels.setEnabled(settings, configId, enabled))),
+      run(async (settings, beginWriting) => {
+        await beginWriting();
+        await apply(await managedModels.setEnabled(settings, configId, enabled));
+      }),
 
     clearSiteModelKey: () =>
-      run(async (settings) => {
+      run(async (settings, beginWriting) => {
+        await beginWriting();
         set({ siteModelQuota: null });
         await apply(await managedModels.clearSite(settings));
       }),

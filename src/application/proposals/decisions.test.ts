@@ -10,6 +10,8 @@ import {
   startAgentApp,
   toolCall,
 } from "../../../tests/support/apps/agent";
+import { chaptersWithLedger } from "../../../tests/support/apps/month";
+import { followScript, runScript } from "../../../tests/support/models/scripted";
 
 const REVIEW = { approvalMode: "request-approval" } as const;
 const statuses = (app: AgentApp) => app.proposals.map(({ status }) => status);
@@ -270,4 +272,28 @@ test("the agent hears of a waiting proposal until its conversation is deleted", 
   expect(await nextRequest()).toContain(proposalId);
   await app.state.deleteConversation(activeSessionId);
   expect(await nextRequest()).not.toContain(proposalId);
+});
+
+test("what is typed into a continuity file while the agent records the next chapters is kept", async () => {
+  const app = await startAgentApp({ work: "long" });
+  await runScript(app, "auto", chaptersWithLedger(2, 2).script);
+  const { selection } = await app.chapter(1);
+  const documentId = selection.documentId.replace(":body", ":handoff");
+  const documentPath = selection.documentPath.replace("body.md", "handoff.md");
+  await app.state.selectWorkspaceDocument({ ...selection, documentId, documentPath });
+
+  const rethrow = followScript(app.server, chaptersWithLedger(3, 4).script);
+  let typed = app.state.document;
+  const typing = setInterval(() => {
+    app.state.updateDocument(`${app.state.document}灯`);
+    typed = app.state.document;
+  }, 5);
+  await app.state.sendPrompt("写吧", { approvalMode: "auto" });
+  clearInterval(typing);
+  rethrow();
+  await app.state.flushPending();
+
+  expect(app.state).toMatchObject({ document: typed, saveState: "saved", lastError: null });
+  expect(typed).toContain("灯灯");
+  expect(await app.storedText()).toBe(typed);
 });

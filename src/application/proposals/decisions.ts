@@ -137,7 +137,12 @@ export class ProposalDecisions {
     // A write that broke off halfway has locked the work, and only a full reload finishes it.
     const recovers = outcome.status !== "done" && this.mayBeHalfWritten(request, proposal);
     if (effect.kind !== "none" && !recovers) {
-      await gate.reload.refreshOpenDocument().catch(() => {}); // it is gone: the reload opens another
+      const { projectId, workspaceType, kind } = proposal;
+      const refresh =
+        kind === "continuity-commit" // whether the document is read-only stands in the index
+          ? gate.reload.refreshWork(projectId, workspaceType)
+          : gate.reload.refreshOpenDocument();
+      await refresh.catch(() => {}); // it is gone: the reload opens another
     }
     if (outcome.status === "done" || recovers || isOpenDocumentStale(store.get())) {
       this.dueReload = { of: proposal, recovers: recovers || Boolean(this.dueReload?.recovers) };

@@ -1,9 +1,6 @@
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
-import {
-  workspaceDocumentKey,
-  workspaceSelectionIsReadOnly,
-} from "@/application/workspace/document-selection";
+import { workspaceDocumentKey } from "@/application/workspace/document-selection";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import { ConversationPersistence, type ConversationSlot } from "./conversation-persistence";
 import { DocumentPersistence, type DocumentSlot } from "./document-persistence";
@@ -28,7 +25,7 @@ export function createWorkspacePersistenceCoordinator(
   storage: WorkspaceStorage,
 ): WorkspacePersistence {
   const indexTimes = new IndexTimesPersistence(store, storage.documents);
-  const documentSlot = workspaceDocumentSlot(store, storage, indexTimes);
+  const documentSlot = workspaceDocumentSlot(storage, indexTimes);
   return {
     indexTimes,
     documents: new DocumentPersistence(store, documentSlot, storage.textJournal),
@@ -37,7 +34,6 @@ export function createWorkspacePersistenceCoordinator(
 }
 
 function workspaceDocumentSlot(
-  store: StoreAccess,
   { root, documents }: WorkspaceStorage,
   indexTimes: IndexTimesPersistence,
 ): DocumentSlot<WorkspaceDocumentSelection | null> {
@@ -49,7 +45,7 @@ function workspaceDocumentSlot(
     async write({ selection, content }) {
       if (selection === null) {
         await root.saveDocument(content);
-      } else if (!workspaceSelectionIsReadOnly(store.get().workspaceTrees, selection)) {
+      } else {
         indexTimes.schedule();
         await documents.save(selection, content);
       }

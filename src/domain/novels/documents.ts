@@ -90,12 +90,19 @@ export function novelDocument(
   );
 }
 
+/** Whether the document tells how the story stands after a chapter. */
+export function isContinuityDocument(documentId: string): boolean {
+  return documentId.startsWith(CHAPTER_FILE) && !/:(body|card)$/.test(documentId);
+}
+
+const CHAPTER_FILE = "file_chapter_";
+
 /** The id of a chapter's file is "file_", the chapter's id, a colon and a role. */
 function chapterDocument(
   chapters: readonly LongChapterFiles[],
   documentId: string,
 ): NovelDocument | undefined {
-  if (!documentId.startsWith("file_chapter_")) return undefined;
+  if (!documentId.startsWith(CHAPTER_FILE)) return undefined;
   // Both the id and the role may hold colons of their own.
   for (const colon of documentId.matchAll(/:/g)) {
     const place = placesOfChapterFiles(chapters).get(documentId.slice("file_".length, colon.index));

@@ -2,6 +2,7 @@ import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { BookProjectManifest } from "@/domain/books/manifest";
 import { isRecord } from "@/domain/core/is-record";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { isContinuityDocument } from "@/domain/novels/documents";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { ProposalBatches } from "./applying/removed-texts";
 import { longProposalIndexViews } from "./batches/durable-batch";
@@ -30,7 +31,7 @@ export function agentProposalDocumentId(
 export type DocumentEffect =
   | { readonly kind: "none" }
   | { readonly kind: "write"; readonly write: AgentProposalDocumentWrite }
-  /** The document is created, deleted or moved to another file. */
+  /** The document is created, deleted, moved to another file or made read-only. */
   | { readonly kind: "structure" };
 
 /** What applying or undoing a proposal does to one document. */
@@ -39,6 +40,10 @@ export function proposalEffectOn(
   { projectId, documentId }: WorkspaceDocumentSelection,
 ): DocumentEffect {
   if (proposal.projectId !== projectId) return { kind: "none" };
+  // Recording chapters makes the continuity files of the chapters before them read-only.
+  if (proposal.kind === "continuity-commit" && isContinuityDocument(documentId)) {
+    return { kind: "structure" };
+  }
   const { bookOperationBatch: book, longOperationBatch: long, documentWrites } = proposal;
   const before = pathOf(documentId, book?.baseManifest ?? long?.baseIndexFragment);
   const after = pathOf(documentId, book?.resultManifest ?? long?.resultIndexFragment);

@@ -19,6 +19,8 @@ export interface SyncInventory {
   readonly items: readonly SyncItem[];
   /** Everything that exists but can't take part: a key in neither list counts as deleted. */
   readonly issues: readonly SyncInventoryIssue[];
+  /** By key, the texts that were emptied or made shorter on purpose. Without it, all count as such. */
+  readonly shortened?: ReadonlyMap<string, ReadonlySet<string>>;
 }
 
 export interface SyncInventoryIssue {

@@ -63,6 +63,9 @@ export class BrowserFiles implements DeviceFiles {
     });
   }
 
+  /** Each write is a strict transaction, which is on the disk when it ends. */
+  async flush(): Promise<void> {}
+
   createFolder(folder: string): Promise<void> {
     return this.database.change("files", (store) => makeFolder(store, folder));
   }

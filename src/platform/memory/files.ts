@@ -78,6 +78,8 @@ export class MemoryFiles implements DeviceFiles {
     this.makeFolder(folder).set(name, text);
   }
 
+  async flush(): Promise<void> {}
+
   async createFolder(folder: string): Promise<void> {
     this.makeFolder(folder);
   }

@@ -1,3 +1,4 @@
+import { requireOptionalNativeModule } from "expo";
 import { Directory, File } from "expo-file-system";
 import { documentDirectory, moveAsync, readDirectoryAsync } from "expo-file-system/legacy";
 import { pathParts } from "@/platform/path-parts";
@@ -8,6 +9,12 @@ import type {
   FolderEntry,
   ListedEntry,
 } from "@/platform/platform";
+
+/** The script's side of modules/file-flusher. */
+export interface FileFlusher {
+  /** Of a folder, all files in it. Fails when one is missing. */
+  flush(uris: readonly string[]): Promise<void>;
+}
 
 /** Creating a `File` or `Directory` costs a millisecond or more, so each call creates few. */
 export class PhoneFiles implements DeviceFiles, BinaryFiles {
@@ -60,6 +67,13 @@ export class PhoneFiles implements DeviceFiles, BinaryFiles {
     const file = new File(fileUri(path));
     if (!file.exists) await this.createFolder(pathParts(path).folder);
     file.write(content);
+  }
+
+  async flush(paths: readonly string[]): Promise<void> {
+    // Expo Go lacks our module: there, a power cut may cost the latest texts.
+    await requireOptionalNativeModule<FileFlusher>("QuillmereFileFlusher")?.flush(
+      paths.map(fileUri),
+    );
   }
 
   async createFolder(folder: string): Promise<void> {

@@ -65,6 +65,7 @@ export class AttachmentImageFiles {
     const temporary = `${ATTACHMENT_IMAGE_DIRECTORY}/${image.digest}.tmp-${random.uuid()}`;
     try {
       await binaryFiles.writeBytes(temporary, bytes);
+      await files.flush([temporary]);
       if (!(await this.holds(temporary, image))) {
         throw new QuillmereError("storage", "图片写入校验失败，请重试。");
       }

@@ -7,6 +7,7 @@ import {
 } from "@/domain/sync/candidates";
 import { clockIncludes, mergeSyncClocks } from "@/domain/sync/clock";
 import { sameSyncContent } from "@/domain/sync/content";
+import { damagedTexts, damagedTextsIssue, withSyncedTexts } from "@/domain/sync/damaged-texts";
 import { syncDependencyIssue, syncDependencyOrder } from "@/domain/sync/dependencies";
 import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/domain/sync/errors";
 import { isWorkKey, type SyncItem } from "@/domain/sync/item";
@@ -27,6 +28,7 @@ import {
   syncItemDirection,
   titleOf,
 } from "@/domain/sync/plan";
+import type { SyncInventory } from "@/domain/sync/ports";
 import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
 import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
@@ -44,6 +46,7 @@ import type { SyncRemote } from "./remote";
 import { itemsByKey, unsupportedIssue } from "./status";
 import {
   damagedIssue,
+  preserveSync,
   readSyncCandidates,
   transferSyncItem,
   unfinishedSyncWrite,
@@ -110,6 +113,7 @@ class SyncRun {
   private readonly counts = { completed: 0, total: 0, uploaded: 0, downloaded: 0 };
   private readonly damagedDevices = new Set<string>();
   private damageReporters: readonly SyncCommit[] = [];
+  private shortened: SyncInventory["shortened"];
   private hasFailure = false;
 
   constructor(
@@ -125,6 +129,7 @@ class SyncRun {
     const { spaceId, excludedKeys } = config;
     const inventory = await options.workspace.list();
     const locals = itemsByKey(inventory.items);
+    this.shortened = inventory.shortened;
 
     this.report("checking", "检查网盘修改");
     const remote = await connectedSyncRemote(options, config, request.signal);
@@ -245,11 +250,35 @@ class SyncRun {
     }
     if (!this.isRequested(key)) return;
     try {
+      if (await this.settleDamage(subject)) return;
       const plan = await this.plan(subject, sides);
       if (plan !== null) await this.carryOut(plan, subject, sides);
     } catch (failure) {
       await this.recordFailure(failure, subject);
     }
+  }
+
+  /**
+   * A text that lost its words without the author's doing is no edit. False when there is none, or
+   * when the author keeps it as it is.
+   */
+  private async settleDamage({ key, title, local, baseline }: Subject): Promise<boolean> {
+    const synced = baseline?.item;
+    const { options, shortened } = this;
+    const { adoption } = this.request;
+    if (!local || !synced || !shortened || adoption?.side === "local") return false;
+    const damaged = damagedTexts(local, synced, shortened.get(key));
+    if (damaged.length === 0) return false;
+    if (adoption === undefined) {
+      this.addIssues(damagedTextsIssue(key, local, damaged));
+      return true;
+    }
+    const entry = { key, title, item: local, description: "取回损坏文稿前的版本" };
+    this.metadata = await preserveSync(options, this.metadata, entry);
+    await options.workspace.apply(key, local, withSyncedTexts(local, synced, damaged));
+    this.counts.completed++;
+    this.counts.downloaded++;
+    return true; // the next sync takes in what the other devices have changed
   }
 
   /** Null when the key got an issue instead. */

@@ -15,6 +15,7 @@ export function readConversationFile(
     list: refuse,
     listStrict: refuse,
     write: refuse,
+    flush: refuse,
     move: refuse,
     delete: refuse,
   };

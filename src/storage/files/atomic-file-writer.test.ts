@@ -23,6 +23,7 @@ test("saving a chapter takes no step that it can spare", async () => {
   const steps = files.calls.map((call) => call.replaceAll(/\.tmp-operation_\w+/g, ".tmp"));
   expect(steps).toEqual([
     "writeText quillmere-v1/book/chapter.md.tmp",
+    "flush quillmere-v1/book/chapter.md.tmp",
     "readText quillmere-v1/book/chapter.md.tmp",
     "move quillmere-v1/book/chapter.md.tmp quillmere-v1/book/chapter.md",
     "readText quillmere-v1/book/chapter.md",

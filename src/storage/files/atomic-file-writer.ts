@@ -3,33 +3,43 @@ import { serializeJson } from "@/domain/core/text/json-text";
 import type { FileTreeBackend } from "./backend/file-tree-backend";
 import { assertSafeWorkspacePath } from "./backend/file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "./operation-ids";
+import type { ShortenedTexts } from "./shortened-texts";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 
+export interface AtomicFileWriterOptions {
+  readonly backend: FileTreeBackend;
+  readonly createOperationId: CreateOperationId;
+  /** Absent where no text of the author's is written. */
+  readonly shortened?: ShortenedTexts;
+}
+
 /**
- * Writes files atomically: after a crash a file holds its whole old text or its whole new one.
- * Every write is read back and compared.
+ * Writes files atomically: after a crash or a power cut a file holds its whole old text or its whole
+ * new one. Every write is read back and compared.
  */
 export class AtomicFileWriter {
   private readonly backend: FileTreeBackend;
   private readonly createOperationId: CreateOperationId;
+  private readonly shortened: ShortenedTexts | undefined;
 
-  constructor(options: { backend: FileTreeBackend; createOperationId: CreateOperationId }) {
+  constructor(options: AtomicFileWriterOptions) {
     this.backend = options.backend;
     this.createOperationId = options.createOperationId;
+    this.shortened = options.shortened;
   }
 
   async write(path: string, text: string): Promise<void> {
-    const temporary = `${assertSafeWorkspacePath(path)}.tmp-${safeSuffix(this.createOperationId())}`;
-    try {
-      await this.backend.write(temporary, text);
-      await this.verify(temporary, text, path, "temporary");
-      await this.backend.move(temporary, path, true); // commit point
-      await this.verify(path, text, path, "commit");
-    } catch (failure) {
-      // The first failure is the one reported; the next start removes a leftover temporary file.
-      await this.backend.delete(temporary).catch(() => {});
-      throw failure;
-    }
+    await this.recordIfShorter(path, text);
+    return this.replace(path, text, (temporary) => this.backend.flush([temporary]));
+  }
+
+  /**
+   * For many files at once, while an intent holds their texts. Only a crash is safe until the caller
+   * has flushed them all, which must be before it deletes the intent. The caller also records the
+   * texts that become shorter.
+   */
+  writeUnflushed(path: string, text: string): Promise<void> {
+    return this.replace(path, text, async () => {});
   }
 
   /** Validates the record first, so that nothing is stored that cannot be read again. */
@@ -40,7 +50,10 @@ export class AtomicFileWriter {
     return stored;
   }
 
-  /** Writes and verifies a text for `commitStaged`. The caller cleans up the staging folder. */
+  /**
+   * Writes and verifies a text for `commitStaged`. The caller flushes all staged texts before its
+   * commit point, and cleans up the staging folder.
+   */
   async stage(staged: string, path: string, text: string): Promise<void> {
     assertSafeWorkspacePath(path);
     await this.backend.write(staged, text);
@@ -49,6 +62,7 @@ export class AtomicFileWriter {
 
   /** Moves a staged text to its place, and gives the version that the file has now. */
   async commitStaged(staged: string, path: string, text: string): Promise<string | null> {
+    await this.recordIfShorter(path, text);
     await this.backend.move(staged, path, true);
     const version = await this.backend.fileVersion(path);
     await this.verify(path, text, path, "commit");
@@ -65,5 +79,30 @@ export class AtomicFileWriter {
     const actual = await this.backend.read(file);
     if (actual === expected) return;
     throw new WriteVerificationError(path, stage, textMismatchKind(expected, actual));
+  }
+
+  private async recordIfShorter(path: string, text: string): Promise<void> {
+    if (!this.shortened || !path.endsWith(".md")) return;
+    const before = await this.backend.read(path).catch(() => ""); // a new file, as a rule
+    this.shortened.record([{ path, before, after: text }]);
+  }
+
+  private async replace(
+    path: string,
+    text: string,
+    secure: (temporary: string) => Promise<void>,
+  ): Promise<void> {
+    const temporary = `${assertSafeWorkspacePath(path)}.tmp-${safeSuffix(this.createOperationId())}`;
+    try {
+      await this.backend.write(temporary, text);
+      await secure(temporary);
+      await this.verify(temporary, text, path, "temporary");
+      await this.backend.move(temporary, path, true); // commit point
+      await this.verify(path, text, path, "commit");
+    } catch (failure) {
+      // The first failure is the one reported; the next start removes a leftover temporary file.
+      await this.backend.delete(temporary).catch(() => {});
+      throw failure;
+    }
   }
 }

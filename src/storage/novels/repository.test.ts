@@ -158,6 +158,7 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
     ...checkIndex,
     `readText ${path}`,
     expect.stringMatching(/^writeText .*body\.md\.tmp-/),
+    expect.stringMatching(/^flush .*body\.md\.tmp-/),
     expect.stringMatching(/^readText .*body\.md\.tmp-/),
     expect.stringMatching(/^move .*body\.md\.tmp-/),
     `readText ${path}`,

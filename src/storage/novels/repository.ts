@@ -149,6 +149,12 @@ export class LongProjectRepository {
     return { selection, content, updatedAt: reference.updatedAt };
   }
 
+  /** Whether the index says that the document is a chapter's body with words in it. */
+  async isWrittenChapter(selection: WorkspaceDocumentSelection): Promise<boolean> {
+    const { index, reference } = await this.find(selection);
+    return changesLongBodyStatus(index, reference, "");
+  }
+
   async validateDocumentSelection(
     selection: WorkspaceDocumentSelection,
   ): Promise<WorkspaceFileReference> {

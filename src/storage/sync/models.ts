@@ -96,6 +96,7 @@ export function withModelConfigSync(port: SyncWorkspace, models: MobileModelSync
     async list() {
       const [projects, own] = [await port.list(), await models.listSyncModels()];
       return {
+        ...projects,
         items: [...projects.items, ...own.items],
         issues: [...projects.issues, ...own.issues],
       };

@@ -14,6 +14,7 @@ import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { ShortenedTexts } from "@/storage/files/shortened-texts";
 import { removeDeletedLibraryMemberships } from "@/storage/libraries/transactions/deletion";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
@@ -44,6 +45,7 @@ export interface MobileSyncWorkspaceOptions {
   readonly queue: ProjectOperationQueue;
   readonly catalogQueueKey: string;
   readonly registries: RegistryRepository;
+  readonly shortened: ShortenedTexts;
   readonly block: SyncWriteBlock;
   readonly root: Pick<RootContent, "discardCopyOf" | "giveUpFirstImportId">;
   readonly textJournal: Pick<UnsavedTextJournal, "discard">;
@@ -67,7 +69,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   private readonly intentLock = new ProjectOperationQueue();
 
   constructor(private readonly options: MobileSyncWorkspaceOptions) {
-    this.reader = new SyncProjectReader(options.backend, this.validator, options.block);
+    const { backend, block, shortened } = options;
+    this.reader = new SyncProjectReader(backend, this.validator, block, shortened);
     this.intent = new SyncWriteIntent({
       ...options,
       afterRemoval: (root) => this.unregisterLibrary(root),
@@ -193,10 +196,11 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   }
 
   private async write(item: SyncItem, current: LocatedProject | null): Promise<void> {
-    const { backend, now } = this.options;
+    const { backend, shortened, now } = this.options;
     const change = planSyncWrite(item, current, now());
     assertStorableFiles(change.writes, Object.keys(current?.files ?? {}));
     if (current === null) await assertFolderIsFree(backend, change.root);
+    else shortened.record(textChanges(change, current));
     await this.commit(change);
     await this.reader.cacheWritten(change.root, change.writes);
   }
@@ -234,6 +238,13 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   private withIntentLock<T>(task: () => Promise<T>): Promise<T> {
     return this.intentLock.enqueue("intents", task);
   }
+}
+
+function textChanges({ root, writes }: SyncChange, { files }: LocatedProject) {
+  return Object.entries(writes).flatMap(([path, after]) => {
+    const before = files[path];
+    return before === undefined ? [] : [{ path: joinWorkspacePath(root, path), before, after }];
+  });
 }
 
 export async function hasPendingTransaction(

@@ -106,12 +106,15 @@ export class SyncWriteIntent {
       ([path, text], at, all) =>
         () =>
           this.step(change, `第 ${at + 1}/${all.length} 个文件`, () =>
-            writer.write(joinWorkspacePath(root, path), text),
+            writer.writeUnflushed(joinWorkspacePath(root, path), text),
           ),
     );
     // The last file is the manifest, which must not appear before the texts that it names.
     await mapWithPauses(fileWrites.slice(0, -1), (write) => write());
     await fileWrites.at(-1)?.();
+    // A first download has tens of thousands of files: one flush for all takes far less time.
+    const written = Object.keys(writes).map((path) => joinWorkspacePath(root, path));
+    await this.step(change, "保存到存储", () => backend.flush(written));
     await this.step(change, "删除旧文件", () =>
       mapWithPauses(deletes, (path) => backend.delete(joinWorkspacePath(root, path))),
     );

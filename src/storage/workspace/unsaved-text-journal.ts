@@ -109,6 +109,7 @@ export class UnsavedTextJournal {
   async saveCopy(content: string): Promise<string> {
     const file = `last-words-${digestOf(content).slice(0, 8)}.md`;
     await this.options.backend.write(file, content);
+    await this.options.backend.flush([file]);
     return file;
   }
 

@@ -1,6 +1,7 @@
 import * as fs from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import type { FileFlusher } from "@/platform/phone/files";
 
 const documents = () => `${pathToFileURL(process.env.PHONE_DOCUMENTS ?? "")}/`;
 const stat = (path: string) => (fs.existsSync(path) ? fs.statSync(path) : undefined);
@@ -74,6 +75,12 @@ export const fileSystem = () => ({
   documentDirectory: documents(),
   cacheDirectory: `${documents()}cache/`,
 });
+
+export const fileFlusher: FileFlusher = {
+  async flush(uris) {
+    for (const uri of uris) fs.accessSync(fileURLToPath(uri));
+  },
+};
 
 export const legacyFileSystem = () => ({
   documentDirectory: documents(),

@@ -28,6 +28,7 @@ jest.mock("../../../node_modules/expo-sharing/build/SharingNativeModule", () => 
 }));
 // Our own modules are looked up by name, in the registry that the preset has installed.
 Object.assign(globalThis.expo.modules, {
+  QuillmereFileFlusher: require("./native-files").fileFlusher,
   QuillmereJpegWriter: require("./native-pickers").jpegWriter,
 });
 

@@ -45,6 +45,7 @@ function deviceIn(attempt: number, stop?: { atStep: number; onStop(): void }): P
     list: (folder) => files.list(at(folder)),
     readText: (file) => files.readText(at(file)),
     writeText: (file, text) => files.writeText(at(file), text),
+    flush: () => files.flush(),
     createFolder: (folder) => files.createFolder(at(folder)),
     move: (from, to) => commitStep(() => files.move(at(from), at(to))),
     delete: (path) => commitStep(() => files.delete(at(path))),

@@ -84,6 +84,7 @@ export function testDeviceFiles(
     test("a file replaces another in one move", async () => {
       await files.writeText("chapter.md", "旧");
       await files.writeText("chapter.md.tmp", "新");
+      await files.flush(["chapter.md.tmp"]);
       await files.move("chapter.md.tmp", "chapter.md");
       await files.move("chapter.md", "chapter.md");
       expect(await contentOf(files, "")).toEqual({ "chapter.md": "新" });
@@ -96,6 +97,7 @@ export function testDeviceFiles(
         await files.writeText(path, text);
       }
       await files.createFolder("book/a/empty");
+      await files.flush(["book", "book-2/x.md"]);
 
       await files.move("book", "shelf/new/book");
       expect(await files.entry("book")).toBeNull();

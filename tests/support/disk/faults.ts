@@ -17,8 +17,16 @@ export interface Scenario {
   after(device: Platform, confirmed: boolean): Promise<unknown>;
 }
 
-/** "Half-way" writes half of a text, or deletes one child of a folder. */
-const WAYS_TO_BREAK = ["fails half-way", "dies half-way", "dies afterwards"] as const;
+/**
+ * "Half-way" writes half of a text, or deletes one child of a folder. A device that loses power also
+ * finds zero bytes in place of every text that was not flushed.
+ */
+const WAYS_TO_BREAK = [
+  "fails half-way",
+  "dies half-way",
+  "dies afterwards",
+  "loses power afterwards",
+] as const;
 
 export interface Fault {
   readonly way: (typeof WAYS_TO_BREAK)[number];
@@ -76,6 +84,7 @@ export interface FaultyFiles extends DeviceFiles {
 export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
   const calls: string[] = [];
   const steps: string[] = [];
+  const unflushed = new UnflushedFiles();
   let dead = false;
   let die = () => {};
   const death = new Promise<void>((resolve) => {
@@ -96,6 +105,7 @@ export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
     if (way === "fails half-way") throw new Error(`The device failed: ${call}`);
     if (way === undefined) return;
     dead = true;
+    if (way === "loses power afterwards") await unflushed.lose(files);
     die();
     return neverSettles<void>();
   }
@@ -110,11 +120,23 @@ export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
     writeText: (file, text) =>
       change(
         `writeText ${file}`,
-        () => files.writeText(file, text),
+        () => {
+          unflushed.written(file);
+          return files.writeText(file, text);
+        },
         () => files.writeText(file, text.slice(0, text.length / 2)),
       ),
+    flush: (paths) =>
+      read(`flush ${paths}`, async () => {
+        await files.flush(paths);
+        unflushed.flushed(paths);
+      }),
     createFolder: (folder) => change(`createFolder ${folder}`, () => files.createFolder(folder)),
-    move: (from, to) => change(`move ${from} ${to}`, () => files.move(from, to)),
+    move: (from, to) =>
+      change(`move ${from} ${to}`, async () => {
+        await files.move(from, to);
+        unflushed.moved(from, to);
+      }),
     delete: (path) =>
       change(
         `delete ${path}`,
@@ -122,6 +144,33 @@ export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
         () => deleteHalf(files, path),
       ),
   };
+}
+
+class UnflushedFiles {
+  private paths = new Set<string>();
+
+  written(file: string): void {
+    this.paths.add(file);
+  }
+
+  flushed(places: readonly string[]): void {
+    const isIn = (path: string) => places.some((place) => `${path}/`.startsWith(`${place}/`));
+    this.paths = new Set([...this.paths].filter((path) => !isIn(path)));
+  }
+
+  moved(from: string, to: string): void {
+    const wasReplaced = (path: string) => path === to && from !== to;
+    const moved = (path: string) =>
+      `${path}/`.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
+    this.paths = new Set([...this.paths].filter((path) => !wasReplaced(path)).map(moved));
+  }
+
+  async lose(files: DeviceFiles): Promise<void> {
+    for (const path of this.paths) {
+      const text = await files.readText(path).catch(() => null); // null: it was deleted
+      if (text !== null) await files.writeText(path, "\0".repeat(text.length));
+    }
+  }
 }
 
 async function deleteHalf(files: DeviceFiles, path: string): Promise<void> {

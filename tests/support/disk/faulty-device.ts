@@ -64,6 +64,7 @@ export class FaultyDevice {
       entry: (path) => read("entry", path, () => files.entry(path)),
       list: (path) => read("list", path, () => files.list(path)),
       readText: (path) => read("readText", path, () => files.readText(path)),
+      flush: (paths) => write("flush", paths.join(), () => files.flush(paths)),
       createFolder: (path) => write("createFolder", path, () => files.createFolder(path)),
       move: (from, to) => write("move", to, () => files.move(from, to)),
       delete: (path) => write("delete", path, () => files.delete(path)),

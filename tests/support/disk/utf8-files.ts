@@ -19,6 +19,7 @@ export function utf8Files(files: DeviceFiles): DeviceFiles {
       contents.set(String(count), Buffer.from(text));
       await files.writeText(file, String(count));
     },
+    flush: (paths) => files.flush(paths),
     async move(from, to) {
       await release(to);
       await files.move(from, to);

@@ -38,13 +38,19 @@ export class ManagedModelsService {
   ) {}
 
   /** Without a new key, the site is asked with the stored one. */
-  refresh(settings: ModelSettings, source: ManagedSource, key = ""): Promise<ManagedModelsCommit> {
+  refresh(
+    settings: ModelSettings,
+    source: ManagedSource,
+    key = "",
+    beforeWriting = async () => {},
+  ): Promise<ManagedModelsCommit> {
     return this.exclusive(async () => {
       const catalog =
         source === "free"
           ? await this.gateway.downloadFree()
           : await this.gateway.downloadSite(key.trim() || (await this.siteKey(settings)));
       const { models, keyChanges } = foldCatalog(settings, source, catalog);
+      await beforeWriting();
       return this.commit(settings, models, keyChanges);
     });
   }

@@ -118,6 +118,7 @@ const brokenFiles: DeviceFiles = {
   list: refuse,
   readText: refuse,
   writeText: refuse,
+  flush: refuse,
   createFolder: refuse,
   move: refuse,
   delete: refuse,

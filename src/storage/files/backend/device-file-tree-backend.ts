@@ -54,6 +54,11 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
     );
   }
 
+  async flush(paths: readonly string[]): Promise<void> {
+    const places = paths.map((path) => onDevice(path));
+    await orStorageError("无法写入本地工作区文件。", this.files.flush(places));
+  }
+
   async move(from: string, to: string, overwrite = false): Promise<void> {
     const [source, target] = [onDevice(from), onDevice(to)];
     try {

@@ -17,6 +17,8 @@ export interface FileTreeBackend {
   read(file: string): Promise<string>;
   /** A crash can leave half a text behind: what must not be lost goes through `AtomicFileWriter`. */
   write(file: string, text: string): Promise<void>;
+  /** A power cut can undo or empty what was not flushed. A folder counts with all that is in it. */
+  flush(paths: readonly string[]): Promise<void>;
   move(from: string, to: string, overwrite?: boolean): Promise<void>;
   /** Removes a file, or a folder with all that is in it; nothing at the path is no error. */
   delete(path: string): Promise<void>;

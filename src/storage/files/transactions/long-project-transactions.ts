@@ -194,6 +194,7 @@ class LongProjectFiles {
       await mapConcurrently(changes, ({ staged, path, text }) =>
         this.writer.stage(this.at(staged), this.at(path), text),
       );
+      if (changes.length > 0) await this.backend.flush([this.at(LONG_PROJECT_STAGING)]);
     } catch (failure) {
       // A leftover is overwritten by the next commit, or deleted with the folder at its end.
       await this.backend.delete(this.at(LONG_PROJECT_STAGING)).catch(() => {});

@@ -40,6 +40,7 @@ export async function createStagedProject(options: StagedProjectOptions): Promis
   await backend.delete(staging); // an earlier attempt of the same operation
   try {
     await writeProject(staging, options);
+    await backend.flush([staging]);
     await backend.move(staging, destination);
   } catch (failure) {
     // The first failure is the one reported; the next start removes a leftover folder.

@@ -27,6 +27,7 @@ export function initializationStagingBackend(backend: FileTreeBackend): FileTree
     exists: (path) => backend.exists(staged(path)),
     read: (file) => backend.read(staged(file)),
     write: (file, text) => backend.write(staged(file), text),
+    flush: (paths) => backend.flush(paths.map(staged)),
     move: (from, to, overwrite) => backend.move(staged(from), staged(to), overwrite),
     delete: (path) => backend.delete(staged(path)),
     fileVersion: (file) => backend.fileVersion(staged(file)),

@@ -74,6 +74,7 @@ export class InitializationSwap {
     try {
       const staging = initializationStagingBackend(backend);
       await populate(staging);
+      await backend.flush([STAGING_TREE]);
       await this.assertUnchanged(fingerprint);
       await this.recordIntent(staging); // commit point
     } catch (failure) {

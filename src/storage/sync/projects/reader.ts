@@ -18,6 +18,7 @@ import {
   PROJECT_MANIFEST_FILE,
 } from "@/storage/files/layout/project-paths";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
+import type { ShortenedTexts } from "@/storage/files/shortened-texts";
 import { canonicalFile, exportSyncBook } from "@/storage/sync/book-bridge";
 import {
   bookIdentityFromLegacy,
@@ -67,6 +68,7 @@ export class SyncProjectReader {
     private readonly backend: FileTreeBackend,
     private readonly validator: SyncProjectValidator,
     private readonly block: SyncWriteBlock,
+    private readonly shortened?: ShortenedTexts,
   ) {
     this.files = new SyncFileReader(backend);
     this.json = new ParsedFileCache(backend, async (path) => JSON.parse(await backend.read(path)));
@@ -75,12 +77,15 @@ export class SyncProjectReader {
   async inventory(): Promise<SyncInventory> {
     const items: SyncItem[] = [];
     const issues: SyncInventoryIssue[] = [];
+    const shortened = new Map<string, ReadonlySet<string>>();
     const roots = new Set<string>();
     for (const kind of SYNC_PROJECT_KINDS) {
       for (const root of await syncProjectRoots(this.backend, kind)) {
         roots.add(root);
         try {
-          items.push((await this.read(root, kind)).item);
+          const { item } = await this.read(root, kind);
+          items.push(item);
+          if (this.shortened) shortened.set(syncKey(item), this.shortened.in(root, item.files));
         } catch (failure) {
           if (await this.hasIdentity(root)) issues.push(await this.issueOf(root, kind, failure));
         }
@@ -88,7 +93,7 @@ export class SyncProjectReader {
     }
     this.files.retain(roots);
     if (!areDistinct(items.map((item) => syncKey(item)))) throw duplicateIdentity();
-    return { items, issues };
+    return { items, issues, ...(this.shortened && { shortened }) };
   }
 
   async read(root: string, kind: SyncProjectKind): Promise<LocatedProject> {

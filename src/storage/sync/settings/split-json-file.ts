@@ -68,17 +68,18 @@ export class SplitJsonFile {
   }
 
   async write(record: unknown): Promise<void> {
-    const { writer } = this.options;
+    const { backend, writer } = this.options;
     const used = new Set<Part>();
     const text = JSON.stringify(record, (name, value: unknown) => {
       const parts = name === "files" && isRecord(value) ? this.partsOf(value, used) : null;
       return parts?.map((part) => part.name) ?? value;
     });
-    for (const part of used) {
-      if (this.stored.has(part)) continue;
+    const added = [...used].filter((part) => !this.stored.has(part));
+    for (const part of added) {
       const path = this.pathOf(part.name);
       await writer.stage(path, path, JSON.stringify(part.entries));
     }
+    if (added.length > 0) await backend.flush(added.map(({ name }) => this.pathOf(name)));
     await writer.write(this.path, text); // commit point
     this.stored = used;
     await this.deleteUnusedParts().catch(() => {}); // the next write tries again

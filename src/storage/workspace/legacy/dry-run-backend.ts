@@ -28,6 +28,8 @@ export class DryRunBackend implements FileTreeBackend {
     this.texts.set(file, text);
   }
 
+  async flush(): Promise<void> {}
+
   async move(from: string, to: string, overwrite = false): Promise<void> {
     const text = await this.read(from);
     if (!overwrite && this.texts.has(to)) {

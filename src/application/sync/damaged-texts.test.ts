@@ -1,0 +1,85 @@
+import { describe, expect, test } from "vitest";
+import { required } from "../../../tests/support/required";
+import { type SyncApp, startSyncApps } from "../../../tests/support/sync/apps";
+
+const TEXT = "他推开门。\n外面在下雪。\n".repeat(20);
+
+const DAMAGE: Record<string, (text: string) => string> = {
+  emptied: () => "",
+  "filled with zero bytes": (text) => "\0".repeat(text.length),
+  "cut in half": (text) => text.slice(0, text.length / 2),
+  "cut within a character": (text) => `${text.slice(0, 30)}\ufffd`,
+};
+
+/** Both apps hold the text. */
+async function startWriters(kind: "short" | "long") {
+  const { a, b } = await startSyncApps();
+  await a.write(kind, "雪夜", TEXT);
+  await a.sync();
+  await b.sync();
+  return { a, b };
+}
+
+/** Where the text that `a` has open lies in an app's files. */
+function fileIn(app: SyncApp, a: SyncApp): string {
+  const { workspaceType, documentPath } = required(a.state.activeDocument);
+  const { projectId } = required(app.state.workspaceTrees[0]);
+  const folder = workspaceType === "long" ? "long-books" : "books";
+  return `quillmere-v1/catalog-projects/${folder}/${projectId}/${documentPath}`;
+}
+
+const textIn = (app: SyncApp, a = app) => app.device.platform.files.readText(fileIn(app, a));
+
+/** Changes the open text's file while the app is closed. */
+async function damaged(app: SyncApp, change: (text: string) => string): Promise<SyncApp> {
+  await app.device.platform.files.writeText(fileIn(app, app), change(TEXT));
+  return app.restart();
+}
+
+describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
+  test.each(Object.entries(DAMAGE))(
+    "that was %s is never sent, and comes back",
+    async (damage, cut) => {
+      const { a: sound, b } = await startWriters(kind);
+      const a = await damaged(sound, cut);
+      const opened = a.state.recoveryWarnings.map(({ message }) => message).join();
+      // Nothing but the last sync tells a whole short text from a half one.
+      const isTold = damage === "emptied" ? kind === "long" : damage !== "cut in half";
+      expect(opened.includes("这份文稿的文件已损坏")).toBe(isTold);
+      const [issue] = (await a.sync()).issues;
+      expect(issue).toMatchObject({
+        reason: "conflict",
+        message: expect.stringContaining("不完整"),
+      });
+      await b.sync();
+      expect(await textIn(b, a)).toBe(TEXT);
+
+      const adoption = { side: "remote", keys: [required(issue).key] } as const;
+      expect((await a.sync({ adoption })).issues).toEqual([]);
+      expect([a.state.document, await textIn(a)]).toEqual([TEXT, TEXT]);
+      expect((await a.sync()).issues).toEqual([]);
+    },
+  );
+
+  test("that the author keeps as it is goes to the other devices", async () => {
+    const { a: sound, b } = await startWriters(kind);
+    const a = await damaged(sound, (text) => text.slice(0, 20));
+    const [issue] = (await a.sync()).issues;
+    await a.sync({ adoption: { side: "local", keys: [required(issue).key] } });
+    expect((await b.sync()).issues).toEqual([]);
+    expect(await textIn(b, a)).toBe(TEXT.slice(0, 20));
+    expect((await a.sync()).issues).toEqual([]);
+  });
+
+  test("that the author empties or shortens is synced without a question", async () => {
+    let { a, b } = await startWriters(kind);
+    for (const text of [TEXT.slice(0, 100), "", "新的一章。", TEXT, `${TEXT}她没有走。`, TEXT]) {
+      a.state.updateDocument(text);
+      await a.state.flushDocument();
+      a = await a.restart();
+      expect((await a.sync()).issues).toEqual([]);
+      await b.sync();
+      expect(await textIn(b, a)).toBe(text);
+    }
+  });
+});
