@@ -69,6 +69,8 @@ const BLOCKED_BY = {
   "model-write": ANY_CHANGE,
   "model-choice": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "syncPending"],
   prompt: ANY_CHANGE,
+  // A sync takes a while, and touches no unsent prompt.
+  "prompt-typing": ["libraryPending", "isSwitchingWorkspace", "activeRunId"],
   "run-end": ["agentQuestionActionIds"],
   rewrite: [...ANY_CHANGE, ...ANY_REVIEW],
   // Decisions wait for each other in their own queue.

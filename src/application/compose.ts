@@ -1,5 +1,6 @@
 import type { Platform } from "@/platform/platform";
 import { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
+import { UnsentPromptsJournal } from "@/storage/workspace/unsent-prompts-journal";
 import { composeAgent } from "./compose-agent";
 import { composeAnalysis } from "./compose-analysis";
 import { composeCommunity } from "./compose-community";
@@ -64,6 +65,7 @@ export function createDefaultAppService(platform: Platform, storage: AppStorage)
     syncBlock: storage.syncBlock,
     textJournal,
     preferencesJournal,
+    promptsJournal: new UnsentPromptsJournal(platform.notes),
     models,
     modelUsage,
     records: composeRecords(storage),

@@ -25,6 +25,7 @@ import type { ProjectDocumentCoordinator } from "@/storage/workspace/projects/do
 import type { ProjectWorkspaceRepository } from "@/storage/workspace/projects/workspace";
 import type { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-preferences-journal";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import type { UnsentPromptsJournal } from "@/storage/workspace/unsent-prompts-journal";
 import type { BuildFacts } from "./official/state";
 import type { AgentQuestionService } from "./questions/service";
 import type { AgentExecutionHost } from "./runs/execution/host";
@@ -46,6 +47,7 @@ export interface QuillmereService {
   readonly preferencesJournal: UnsavedPreferencesJournal;
   /** The way on from a record of the app itself that can't be read. */
   readonly records: ReplaceableRecords;
+  readonly promptsJournal: UnsentPromptsJournal;
   readonly models: ModelSettingsService;
   readonly modelUsage: FileModelUsageLedger;
   readonly managedModels: ManagedModelsService;

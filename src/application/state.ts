@@ -3,6 +3,7 @@ import type { AppError } from "@/domain/core/app-error";
 import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import type { RecoveryWarning } from "@/domain/workspace/recovery-warning";
+import type { UnsentPrompts } from "@/storage/workspace/unsent-prompts-journal";
 import type { ShortAnalysisState } from "./analysis/state";
 import type { BusyFlags } from "./busy-flags";
 import type { CommunityState } from "./community/state";
@@ -41,6 +42,7 @@ export interface AppState
   readonly isConversationUnreadable: boolean;
   readonly conversationSaveState: SaveState;
   readonly conversationSaveError: AppError | null;
+  readonly unsentPrompts: UnsentPrompts;
   readonly modelSettings: ModelSettings;
   readonly preferences: UserPreferences;
   readonly lastError: AppError | null;

@@ -76,6 +76,7 @@ describe("the plot stages of a short story", () => {
     await expectToast(page, "错误：剧情结构“剧情设计”已经存在。");
     expect(await field(page, "剧情结构说明").inputValue()).toBe("写清每次反转。");
     await field(page, "剧情结构名称").fill(" 反转设计 ");
+    await field(page, "剧情结构名称").press("Enter"); // leads on to the description
     await button(page, "保存").click();
     await expectToast(page, "成功：剧情结构已创建。");
 

@@ -1,14 +1,18 @@
 import type { Page } from "playwright-core";
-import { expect, inject, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import { expectAccessible } from "../support/browser/accessibility";
 import {
   button,
+  closeDrawer,
+  closeWindow,
   composePinyin,
   createWork,
+  doubleTap,
   expectToast,
   field,
   menuItem,
   radio,
+  showPage,
 } from "../support/browser/author";
 import {
   addModel,
@@ -21,7 +25,7 @@ import {
 } from "../support/browser/chat";
 import { fillDisk } from "../support/browser/page-disk";
 import { browserForTests } from "../support/browser/pages";
-import type { RecordedRequest } from "../support/models/server";
+import { type RecordedRequest, startModelServer } from "../support/models/server";
 
 const browser = browserForTests();
 
@@ -79,12 +83,18 @@ test("a prompt typed in pinyin is answered, and both are there after a restart",
   await expectAccessible(page);
 });
 
-test("stop keeps the partial reply", async () => {
+test("stop keeps the partial reply, and until then the other pages tell of the run", async () => {
   const { page, server } = await startChat(await browser.newDevice());
   server.reply({ text: "门外有人", cut: "hang" });
   await sendPrompt(page, "写一个开头");
   await shown(page, "门外有人");
   expect(await button(page, "新建对话").isDisabled()).toBe(true);
+  await button(page, "打开导航").click();
+  await page.getByText("智能体运行中，结束后可切换文稿。").waitFor();
+  await closeDrawer(page);
+  await showPage(page, "写作");
+  await page.getByText("智能体运行中", { exact: true }).waitFor();
+  await showPage(page, "聊天");
   await button(page, "停止生成").click();
   await waitForRunEnd(page);
   await page.reload();
@@ -208,6 +218,81 @@ test("conversations are begun, reopened and deleted, each with its own draft", a
   await button(page, "打开对话：乙").waitFor();
 });
 
+test("an unsent prompt outlasts the first work, other conversations and the app", async () => {
+  const device = await browser.newDevice();
+  const server = await startModelServer({});
+  onTestFinished(server.close);
+  let page = await device.newPage();
+  await addModel(page, "主力", server.baseUrl);
+  const expectDraft = (text: string) =>
+    expect.poll(() => promptField(page).inputValue()).toBe(text);
+  const reopen = async () => {
+    await closeWindow(page);
+    page = await device.newPage();
+    await page.goto(inject("app"));
+    await messageList(page).or(page.getByText("从一个创作目标开始")).first().waitFor();
+  };
+
+  await promptField(page).fill("写一个开头");
+  await createWork(page, "短篇", "雨夜来客");
+  await expectDraft("写一个开头");
+  server.reply("好。");
+  await button(page, "发送消息").click();
+  await shown(page, "好。");
+  await waitForRunEnd(page);
+
+  await button(page, "新建对话").click();
+  await promptField(page).fill("还没写完");
+  await button(page, "新建对话").click();
+  await expectDraft("还没写完");
+  await button(page, "历史对话").click();
+  await button(page, "打开对话：写一个开头").click();
+  await expectDraft("");
+  await button(page, "新建对话").click();
+  await expectDraft("还没写完");
+  await promptField(page).fill("还没写完，"); // possible once the new conversation is stored
+
+  await reopen();
+  await expectDraft("还没写完，");
+  server.reply("继续。");
+  await button(page, "发送消息").click();
+  await shown(page, "继续。");
+  await waitForRunEnd(page);
+  await reopen();
+  await button(page, "新建对话").click();
+  await page.getByText("从一个创作目标开始").waitFor();
+  await expectDraft("");
+});
+
+test.each([30, 80, 150, 250])("two taps within %i ms do what one does", async (pause) => {
+  const { page, server } = await startChat(await browser.newDevice({ width: 360, height: 740 }));
+  await createWork(page, "长篇", "群山之间");
+  const sheet = page.getByRole("dialog");
+
+  const approval = button(page, /^选择正文修改权限/);
+  await chooseApprovalMode(page, "请求批准");
+  await sheet.waitFor({ state: "detached" });
+  await doubleTap(approval, pause);
+  await sheet.waitFor();
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "detached" });
+  expect(await approval.getAttribute("aria-label")).toContain("请求批准");
+
+  const work = button(page, /^选择书籍/);
+  await doubleTap(work, pause);
+  await sheet.waitFor();
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "detached" });
+  expect(await work.getAttribute("aria-label")).toBe("选择书籍，当前为 群山之间");
+
+  server.reply("雨下了一夜。");
+  await promptField(page).fill("写一个开头");
+  await doubleTap(button(page, "发送消息"), pause);
+  await shown(page, "雨下了一夜。");
+  await waitForRunEnd(page);
+  expect(await page.getByText("已停止生成").count()).toBe(0);
+});
+
 test("the list follows a reply, stands still above, and follows again at the end", async () => {
   const { page, server } = await startChat(await browser.newDevice());
   server.reply({ text: paragraphs(2000, "长"), chunkSize: 30, chunkDelayMs: 50 });
@@ -291,7 +376,7 @@ test("run settings are kept for each model, the approval mode for all", async ()
   await expectAccessible(page);
 });
 
-test("a new conversation's work is chosen above the composer, and the draft stays behind", async () => {
+test("a new conversation's work and text are chosen above the composer, with a draft for each work", async () => {
   const { page } = await startChat(await browser.newDevice());
   const chooseWork = async (title: string) => {
     await button(page, /^选择书籍/).click();
@@ -320,7 +405,8 @@ test("a new conversation's work is chosen above the composer, and the draft stay
     .first()
     .click();
   await page.getByRole("radio", { checked: false }).first().click();
-  await expect.poll(() => promptField(page).inputValue()).toBe("");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await promptField(page).inputValue()).toBe("参考@角");
 });
 
 test("the context settings are saved, and hide the usage ring", async () => {

@@ -237,6 +237,61 @@ test("a team is installed, updated and shared, and feedback is sent with a pictu
   await expectAccessible(page);
 });
 
+test("an edited publication outlasts the look whether it arrived, which asks the service", async () => {
+  const { service, app } = await startOfficialHost();
+  const bob = service.accounts.add("bob", PASSWORD);
+  service.accounts.add("ann", PASSWORD);
+  service.skills.seed(bob, publishedLibrary("节奏", ["开场"]));
+  service.teams.seed(bob, publishedTeam("审稿团"));
+  const page = await open(`${app}/marketplace`);
+  await signIn(page, "ann");
+  await pressOnCard(page, "节奏", "下载");
+  await confirmDownload(page);
+  await button(page, "我的发布").click();
+  await text(page, "没有找到内容").waitFor();
+
+  await button(page, "发布内容").click();
+  await choose(page, "发布内容类型", "技能库");
+  await choose(page, "选择本地分享内容", "节奏");
+  await field(page, "发布标题").fill("我的节奏");
+  await button(page, "预览发布内容").click();
+  service.faults.next("POST", /skill/).cutOff();
+  await button(page, "提交审核").click();
+  await expectToast(page, /提交结果尚未确认/);
+  await button(page, "返回修改").click();
+  await button(page, "我的发布").click();
+  await card(page, "我的节奏").waitFor();
+  await button(page, "发布内容").click();
+  expect(await field(page, "发布标题").inputValue()).toBe("我的节奏");
+
+  // A search made while a display switch is being saved stays.
+  await button(page, "我的发布").click();
+  const held = service.faults.next("PUT", "/enabled").hold();
+  await pressOnCard(page, "我的节奏", "停用");
+  await held.arrived;
+  await field(page, "搜索技能广场").fill("没有的");
+  await page.keyboard.press("Enter");
+  await text(page, "没有找到内容").waitFor();
+  held.release();
+  await expectToast(page, /已停用广场展示。/);
+  await text(page, "没有找到内容").waitFor();
+
+  await page.goto(`${app}/settings/agent-team-plaza`);
+  await button(page, "安装审稿团").click();
+  await button(page, "已安装审稿团").waitFor();
+  await button(page, "发布团队").click();
+  await choose(page, "本地团队", "审稿团");
+  await field(page, "团队简介").fill("适合短篇。");
+  service.faults.offline = true;
+  await button(page, "提交审核").click();
+  await expectToast(page, /提交结果尚未确认/);
+  service.faults.offline = false;
+  await button(page, "我的发布").click();
+  await text(page, "还没有发布过团队").waitFor();
+  await button(page, "发布团队").click();
+  expect(await field(page, "团队简介").inputValue()).toBe("适合短篇。");
+});
+
 test("a library of 4,096 entries is read, previewed and paged past without drawing them all", async () => {
   const { service, app } = await startOfficialHost();
   const ann = service.accounts.add("ann", PASSWORD);

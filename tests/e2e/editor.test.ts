@@ -1,7 +1,14 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { describe, expect, inject, test } from "vitest";
 import { withAppFiles } from "../support/browser/app-files";
-import { button, expectToast, manuscript, reloadApp, showPage } from "../support/browser/author";
+import {
+  button,
+  expectToast,
+  manuscript,
+  reloadApp,
+  showPage,
+  tab,
+} from "../support/browser/author";
 import { browserForTests } from "../support/browser/pages";
 import { generatedNovel } from "../support/works/novel";
 import { writeOpenNovel } from "../support/works/open-novel";
@@ -146,6 +153,22 @@ describe("writing", () => {
     await page.evaluate(() => new Promise(requestAnimationFrame));
     await page.keyboard.type("x");
     expect(await written(page)).toBe("夜里。x");
+  });
+
+  test.each([360, 412])("has tools whose touch areas are apart, %i px wide", async (width) => {
+    const page = await openText("夜里。");
+    await page.setViewportSize({ width, height: 740 });
+    const tools = [
+      tab(page, "预览"),
+      ...["撤销", "还原", "查找", "替换"].map((name) => button(page, name)),
+    ];
+    const areas = await Promise.all(
+      tools.map((tool) => tool.locator(":scope > :first-child").boundingBox()),
+    );
+    for (const [at, area] of areas.entries()) {
+      const before = areas[at - 1];
+      if (area && before) expect(area.x).toBeGreaterThanOrEqual(before.x + before.width);
+    }
   });
 
   test("shows a failed save, on a narrow phone too, and loses nothing by it", async () => {

@@ -280,3 +280,23 @@ test("an unreadable usage file is reported, not shown as no usage", async () => 
   expect(await page.getByText("用量概览").count()).toBe(0);
   await expectAccessible(page);
 });
+
+test("leaving the editor asks before it drops what was filled in, and a listing is waited for", async () => {
+  const silent = await standInServer(() => {});
+  const page = await open(await browser.newDevice(), "/settings");
+  await button(page, /^自定义模型配置/).click();
+  await startNewModel(page, "主力", silent);
+  await field(page, "模型 ID").fill("a");
+  for (const leave of [() => page.goBack(), () => button(page, "返回设置").click()]) {
+    await leave();
+    await button(page, "取消").last().click();
+    expect(await field(page, "API Key").inputValue()).toBe(KEY);
+  }
+  await button(page, "拉取").click();
+  await button(page, "应用到配置").click();
+  await expectToast(page, "提示：正在拉取模型列表，请完成后再操作。");
+
+  await page.goBack();
+  await button(page, "放弃填写").click();
+  await button(page, "自定义模型配置，未配置").waitFor();
+});

@@ -110,6 +110,8 @@ describe("the foundation of a novel", () => {
     await button(page, "保存").click();
     await expectToast(page, "错误：“势力”已经存在。");
     await field(page, "世界观分类名称").fill(" 历法 ");
+    await field(page, "世界观分类名称").press("Enter"); // its format is still to be chosen
+    expect(await page.getByRole("radio", { name: "条目列表" }).isEnabled()).toBe(true);
     await button(page, "保存").click();
     await expectToast(page, "成功：世界观分类已创建。");
 

@@ -90,6 +90,26 @@ test("a damaged chat and a damaged record of usage are kept aside, and begun ane
   expect(app.screen.queryByText(/已损坏/)).toBeNull();
 });
 
+test("while something else is stored, a prompt can be typed, and a refusal gives its reason", async () => {
+  const app = await startChat(server);
+  const { act } = require("expo-router/testing-library");
+  const { runningApp } = require("@/application/running-app");
+  const field = () => app.screen.getByLabelText("智能体消息").props;
+
+  await act(async () => runningApp.setState({ syncPending: true }));
+  expect(field().editable).toBe(true);
+  await app.type("智能体消息", "写一个开头");
+  await app.press("发送消息");
+  app.screen.getByText("正在同步或保存其他内容，完成后即可发送。");
+  expect(field().value).toBe("写一个开头");
+
+  await act(async () =>
+    runningApp.setState({ syncPending: false, agentProposalActionIds: ["proposal"] }),
+  );
+  await app.press("新建对话");
+  app.screen.getByText("正在保存其他内容，请稍后再新建对话。");
+});
+
 test("a tap on the manuscript begins typing, and a swipe across it goes to the chat", async () => {
   const app = await startWithWork("短篇");
   await app.layOut();
@@ -148,4 +168,8 @@ test("a bound material is offered after @, and inserted with the caret behind it
   expect(field().props.value).toBe("参考@角色卡 ");
   expect(require("react-native").TextInput.prototype.setSelection).toHaveBeenLastCalledWith(7, 7);
   expect(app.screen.queryByRole("button", { name: "关闭候选列表" })).toBeNull();
+
+  await app.goToBackground();
+  const restarted = await startApp(); // the system has ended the app meanwhile
+  expect(restarted.screen.getByLabelText("智能体消息").props.value).toBe("参考@角色卡 ");
 });

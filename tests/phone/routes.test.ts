@@ -63,7 +63,7 @@ test("each row of the drawer and of the settings opens its screen", async () => 
   }
 });
 
-test("the back key asks before it drops unsaved defaults, then closes the drawer", async () => {
+test("the back key asks before it drops unsaved defaults or a key, then closes the drawer", async () => {
   const app = await startApp();
   await app.press("打开导航");
   await app.press("打开设置");
@@ -71,6 +71,12 @@ test("the back key asks before it drops unsaved defaults, then closes the drawer
   await app.type("世界观分类1名称", "天道");
   await app.pressBack();
   await app.press("放弃修改");
+  expect(app.screen.getPathname()).toBe("/settings");
+  await app.press(/^自定义模型配置，/);
+  await app.press("新增");
+  await app.type("API Key", "sk-test");
+  await app.pressBack();
+  await app.press("放弃填写");
   expect(app.screen.getPathname()).toBe("/settings");
   await app.pressBack();
   expect(app.screen.getPathname()).toBe("/");

@@ -174,10 +174,11 @@ export function createMarketplaceActions(options: MarketplaceOptions): Marketpla
     });
   }
 
-  /** Runs a write, after which no cached page is true any more. */
+  /** Runs a write, after which no cached page is true any more: one without an answer may have arrived. */
   async function change(write: Work<unknown>): Promise<boolean> {
     const isDone = await run((signal) => write(signal).then(() => true));
     if (isDone) listing.invalidate();
+    else listing.expire();
     return isDone === true;
   }
 

@@ -90,9 +90,13 @@ export function createMarketplaceListing({ store, remote, report, now }: Listing
     store.set({ marketplaceListPending: false });
   }
 
-  /** Keeps the page on screen. */
-  function invalidate(): void {
+  /** The next `list` asks the service. Keeps the page on screen, and a request that is under way. */
+  function expire(): void {
     cache = new LruCache(CACHED_PAGES);
+  }
+
+  function invalidate(): void {
+    expire();
     cancel();
   }
 
@@ -102,7 +106,7 @@ export function createMarketplaceListing({ store, remote, report, now }: Listing
     store.set({ marketplacePage: null, marketplaceListError: null });
   }
 
-  return { list, cancel, invalidate, reset };
+  return { list, cancel, expire, invalidate, reset };
 }
 
 function listKey(filter: MarketplaceListFilter, mine: boolean): string {

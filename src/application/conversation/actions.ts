@@ -6,6 +6,7 @@ import type {
   ConversationPersistence,
   ConversationSaveItem,
 } from "@/application/saving/conversation-persistence";
+import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import { WEB_SEARCH_UNAVAILABLE_HINT } from "@/application/web-search/state";
 import type { Conversation } from "@/domain/conversation/conversation";
@@ -33,6 +34,8 @@ export interface ConversationActions {
   /** Whether the runs of the open conversation may search the web. */
   selectWebSearch(enabled: boolean): Promise<Outcome>;
   retryConversationSave(): Promise<Outcome>;
+  /** Keeps what is in a composer; an empty text ends it. */
+  setUnsentPrompt(key: string, text: string): void;
   copyConversationMessage(
     target: ChatTarget,
     sessionId: string,
@@ -45,6 +48,7 @@ interface ConversationActionsOptions {
   readonly gate: Pick<WorkspaceGate, "run" | "refuse" | "flushDocument">;
   readonly conversations: ConversationPersistence;
   readonly clipboard: Clipboard;
+  readonly service: Pick<QuillmereService, "promptsJournal">;
   createId(): string;
   now(): string;
 }
@@ -62,9 +66,20 @@ const NO_SUCH_SESSION = failed({ code: "busy", message: "该对话已不存在�
 export function createConversationActions(
   options: ConversationActionsOptions,
 ): ConversationActions {
-  const { store, clipboard } = options;
+  const { store, clipboard, service } = options;
   return {
     ...createSessionActions(options),
+
+    setUnsentPrompt(key, text) {
+      const { unsentPrompts } = store.get();
+      if ((unsentPrompts.get(key) ?? "") === text) return;
+      const changed = new Map(unsentPrompts);
+      if (text === "") changed.delete(key);
+      else changed.set(key, text);
+      store.set({ unsentPrompts: changed });
+      // The journal may hold it since the app was last away, and must not bring back a sent prompt.
+      if (text === "") service.promptsJournal.write(changed);
+    },
 
     async copyConversationMessage(target, sessionId, messageId) {
       const conversation = openConversation(store.get());
@@ -84,9 +99,9 @@ export function createSessionActions({
   conversations,
   createId,
   now,
-}: Omit<ConversationActionsOptions, "clipboard">): Omit<
+}: Omit<ConversationActionsOptions, "clipboard" | "service">): Omit<
   ConversationActions,
-  "copyConversationMessage"
+  "copyConversationMessage" | "setUnsentPrompt"
 > {
   const shown = () => conversations.captureConversation().conversation;
 

@@ -17,7 +17,7 @@ export interface DocumentActions {
 interface DocumentActionsOptions {
   readonly store: StoreAccess;
   readonly gate: WorkspaceGate;
-  readonly service: Pick<QuillmereService, "syncBlock" | "documents">;
+  readonly service: Pick<QuillmereService, "syncBlock" | "documents" | "promptsJournal">;
   readonly persistence: WorkspacePersistence;
   flushRunDeltas(): void;
   flushLibraryBeforeLeaving(): Promise<void>;
@@ -77,6 +77,7 @@ export function createDocumentActions({
 
     async flushPending() {
       if (get().phase !== "ready") return;
+      service.promptsJournal.write(get().unsentPrompts);
       flushRunDeltas();
       await Promise.allSettled([
         get().saveState !== "saved" && documents.journalAndFlush(),

@@ -186,6 +186,21 @@ describe("journaled texts", () => {
   });
 });
 
+test("unsent prompts outlast the app, and one that was sent never comes back", async () => {
+  const { setUnsentPrompt } = app.getState();
+  setUnsentPrompt("a", "写一个开头");
+  setUnsentPrompt("b", "还没");
+  expect(disk.notes.size).toBe(0);
+  leave();
+  setUnsentPrompt("b", "还没写完");
+  expect([...(await restart()).unsentPrompts]).toEqual([
+    ["a", "写一个开头"],
+    ["b", "还没写完"],
+  ]);
+  app.getState().setUnsentPrompt("a", ""); // sent, and the app is gone before it is left again
+  expect([...(await restart()).unsentPrompts]).toEqual([["b", "还没写完"]]);
+});
+
 test("settings changed in the last instant hold, and one that failed stays away", async () => {
   const { updatePreferences, saveAppearance } = app.getState();
   writes.failNext = "writeText";

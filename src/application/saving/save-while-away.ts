@@ -1,6 +1,8 @@
 import type { AppStore } from "@/application/store";
 import type { AppLifecycle } from "@/platform/platform";
 
+const TYPED = ["document", "libraryDraft", "unsentPrompts"] as const;
+
 /**
  * Saves everything when the app leaves the foreground, and every later edit at once: a field may
  * report its last keystroke after the lifecycle event, and no timer fires in the background.
@@ -14,6 +16,6 @@ export function saveWhileAway(store: AppStore, lifecycle: AppLifecycle): void {
   });
   store.subscribe((state, before) => {
     if (!isAway) return;
-    if (state.document !== before.document || state.libraryDraft !== before.libraryDraft) save();
+    if (TYPED.some((field) => state[field] !== before[field])) save();
   });
 }

@@ -14,7 +14,7 @@ export interface StartupActions {
 
 interface StartupActionsOptions {
   readonly store: StoreAccess;
-  readonly service: Pick<QuillmereService, "workspace" | "models">;
+  readonly service: Pick<QuillmereService, "workspace" | "models" | "promptsJournal">;
   readonly conversations: ConversationPersistence;
   readonly markStartup: MarkStartup;
   /** Shows its own failure, which does not fail the start. */
@@ -53,6 +53,7 @@ export function createStartupActions({
         modelSettings,
         credentialConfiguredByModelId: credentials.configured,
         preferences,
+        unsentPrompts: new Map([...service.promptsJournal.read(), ...get().unsentPrompts]),
         phase: "ready",
         saveState: "saved",
         isOpenDocumentStale: false,

@@ -1,28 +1,18 @@
 import type { ChatTarget } from "@/application/conversation/open-chat";
-import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 
-/** The unsent texts by draft key; none is empty. */
-export type Drafts = ReadonlyMap<string, string>;
+/** The draft typed while there is no work. The first work takes it over. */
+export const ROOT_DRAFT_KEY = "root";
 
-/** The entries of a library share one draft in each conversation. */
+/**
+ * Each conversation has one draft, whichever document is open. Without a session's id, it is the
+ * draft that all empty conversations of the work or library share.
+ */
 export function chatDraftKey(target: ChatTarget, sessionId: string): string {
-  if (target.kind === "workspace") return workspaceDraftKey(target.selection, sessionId);
-  return ["library", target.selection.libraryId, sessionId].map(encodeURIComponent).join(":");
+  if (target.kind === "library") return keyOf("library", target.selection.libraryId, sessionId);
+  if (target.selection === null) return ROOT_DRAFT_KEY;
+  return keyOf("work", target.selection.projectId, sessionId);
 }
 
-/** Each document of a work has its own draft in each conversation. */
-function workspaceDraftKey(open: WorkspaceDocumentSelection | null, sessionId: string): string {
-  const document = open
-    ? [open.workspaceType, open.projectId, open.documentId, open.documentPath]
-    : ["legacy"];
-  const session = sessionId === "" ? [] : ["conversation", sessionId];
-  return [...document, ...session].map(encodeURIComponent).join(":");
-}
-
-export function withWorkspaceDraft(drafts: Drafts, key: string, text: string): Drafts {
-  if ((drafts.get(key) ?? "") === text) return drafts;
-  const changed = new Map(drafts);
-  if (text === "") changed.delete(key);
-  else changed.set(key, text);
-  return changed;
+function keyOf(...parts: readonly string[]): string {
+  return parts.map(encodeURIComponent).join(":");
 }

@@ -67,16 +67,17 @@ export function ChatPage({
   const isUnreadable = useAppStore(isOpenConversationUnreadable);
   const isClosed = hasQuestion || isUnreadable;
   const busy = useAppStore((app) => isBlocked(app, "prompt")) || isClosed;
+  const locked = useAppStore((app) => isBlocked(app, "prompt-typing")) || isClosed;
   const controlsDisabled = useAppStore((app) => isBlocked(app, "model-choice")) || isClosed;
 
-  const { draftKey, draft, setDraft, addToDraft, restoreDraft } = useDraft(target);
+  const { conversationKey, draft, setDraft, addToDraft, restoreDraft } = useDraft(target);
   const { model, hasModel, ...modelChoices } = useSelectedModel();
   const { runSettings, changeRunSettings } = useRunSettings(model);
   const webSearch = useSessionWebSearch(searchesWeb, selectWebSearch, onOpenWebSearchSettings);
   const [composerHeight, setComposerHeight] = useState(0);
   const { send, follow, followRequest } = useSend({
     draft,
-    enabled: hasModel && !busy,
+    enabled: hasModel && !locked,
     setDraft,
     restoreDraft,
     sendPrompt: (prompt, attachments) => sendPrompt(prompt, runSettings, attachments),
@@ -102,12 +103,12 @@ export function ChatPage({
       />
       <View style={{ height: composerHeight }} />
       <ConversationComposer
-        key={`${draftKey}:${library?.entryId ?? ""}`}
+        key={`${conversationKey}:${library?.entryId ?? ""}`}
         active={active}
         libraryDomain={library?.domain}
         draft={draft}
         hasModel={hasModel}
-        isBusy={busy}
+        isBusy={locked}
         isRunning={isRunning}
         switchingWorkspace={isChanging}
         choices={{

@@ -1,7 +1,9 @@
 import { useState } from "react";
 import { Keyboard } from "react-native";
+import { isBlocked } from "@/application/busy-flags";
 import { failureMessage, type Outcome } from "@/application/outcome";
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
+import { currentState } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
 interface SendOptions {
@@ -15,13 +17,17 @@ interface SendOptions {
 
 /** The composer's send. `followRequest` rises whenever the list should go to its end. */
 export function useSend({ draft, enabled, setDraft, restoreDraft, sendPrompt }: SendOptions) {
-  const { showError } = useAppToast();
+  const { showError, showWarning } = useAppToast();
   const [followRequest, setFollowRequest] = useState(0);
   const follow = () => setFollowRequest((count) => count + 1);
 
   const send = async (attachments: readonly PromptAttachment[]) => {
     const prompt = draft.trim();
     if ((prompt === "" && attachments.length === 0) || !enabled) return false;
+    if (isBlocked(currentState(), "prompt")) {
+      showWarning("正在同步或保存其他内容，完成后即可发送。");
+      return false;
+    }
     Keyboard.dismiss();
     setDraft("");
     follow();

@@ -1,8 +1,8 @@
-// A login often turns out to have expired only when a form is submitted. The sign-in form then
-// replaces that form, so what was typed is kept here until the same user is back.
+// A form leaves the page when the login has expired, or when the author looks whether a submission
+// without an answer arrived. What was typed is kept here until then.
 import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
 import { signedInUserId } from "@/domain/community/account";
-import { currentState, useAppStore } from "@/ui/app-store";
+import { useAppStore } from "@/ui/app-store";
 
 type KeptValues = Map<string, unknown>;
 
@@ -17,21 +17,17 @@ export function KeptStateProvider({ children }: { readonly children: ReactNode }
 }
 
 /**
- * Like `useState`, but the value comes back after the component was unmounted by a lost login.
- * `key` is unique on the page, and constant while the component is mounted.
+ * Like `useState`, but the value comes back when the component is mounted again, unless it called
+ * the third function. `key` is unique on the page, and constant while the component is mounted.
  */
 export function useKeptState<Value>(key: string, initial: () => Value) {
   const values = useKeptValues();
   // Only this hook stores under the key, so the value has its type.
-  const state = useState(() => (values.has(key) ? (values.get(key) as Value) : initial()));
-  const [value] = state;
-  useEffect(() => {
-    values.set(key, value);
-    return () => {
-      if (currentState().marketplaceSession?.authenticated) values.delete(key);
-    };
-  }, [values, key, value]);
-  return state;
+  const [value, setValue] = useState(() =>
+    values.has(key) ? (values.get(key) as Value) : initial(),
+  );
+  useEffect(() => void values.set(key, value), [values, key, value]);
+  return [value, setValue, () => void values.delete(key)] as const;
 }
 
 /** For a sign-out that the author asked for. */

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
 import { Keyboard, Text, View } from "react-native";
+import { isRunActive } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { useTheme } from "@/ui/theme/provider";
@@ -59,6 +60,7 @@ export function EditorPage({
   notices,
 }: EditorPageProps) {
   const defaultMode = useAppStore((app) => app.preferences.defaultTextViewMode);
+  const isRunning = useAppStore(isRunActive);
   const { colors } = useTheme();
   const reading = useReadingTypography().editor;
   const styles = createEditorScreenStyles(colors, reading);
@@ -83,13 +85,8 @@ export function EditorPage({
     <View style={styles.workspace}>
       <View style={styles.documentMeta}>
         {breadcrumb}
-        {readOnly && (
-          <View style={styles.localBadge}>
-            <Text numberOfLines={1} style={styles.localBadgeText}>
-              只读
-            </Text>
-          </View>
-        )}
+        {isRunning && <Badge label="智能体运行中" styles={styles} />}
+        {readOnly && <Badge label="只读" styles={styles} />}
         {actions}
       </View>
       <View style={styles.toolbar}>
@@ -135,6 +132,21 @@ export function EditorPage({
           style={looksLocked && styles.editorLocked}
         />
       )}
+    </View>
+  );
+}
+
+interface BadgeProps {
+  readonly label: string;
+  readonly styles: ReturnType<typeof createEditorScreenStyles>;
+}
+
+function Badge({ label, styles }: BadgeProps) {
+  return (
+    <View style={styles.localBadge}>
+      <Text numberOfLines={1} style={styles.localBadgeText}>
+        {label}
+      </Text>
     </View>
   );
 }

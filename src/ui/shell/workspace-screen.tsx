@@ -11,6 +11,7 @@ import { AssistantScreen } from "@/ui/chat/screen";
 import { EditorScreen } from "@/ui/editor/screen";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { InertView } from "@/ui/kit/modals/inert-view";
+import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { LibraryAssistantScreen } from "@/ui/libraries/chat/screen";
 import { LibraryEditorScreen } from "@/ui/libraries/editor/screen";
 import { useOpenLibrary } from "@/ui/libraries/use-open-library";
@@ -30,6 +31,7 @@ export function WorkspaceScreen() {
   const canStartNewConversation = useAppStore(canChangeWorkspace);
   const libraryDocument = useAppStore((app) => app.libraryWorkspace?.document);
   const librarySession = useAppStore((app) => app.libraryWorkspace?.conversation.activeSessionId);
+  const { showWarning } = useAppToast();
   const openLibrary = useOpenLibrary("请在当前生成结束后打开文本。");
   const [mode, setMode] = useState<WorkspaceMode>("chat");
   const [overlay, setOverlay] = useState<"drawer" | "history" | "device-sync" | null>(null);
@@ -65,10 +67,12 @@ export function WorkspaceScreen() {
     Keyboard.dismiss();
     showPage("writing");
   };
-  const startNewConversation = () => {
+  const startNewConversation = async () => {
     changeMode("chat");
     const app = currentState();
-    void (isLibraryOpen(app) ? app.newLibraryConversation() : app.startNewConversation());
+    const start = isLibraryOpen(app) ? app.newLibraryConversation : app.startNewConversation;
+    const outcome = await start();
+    if (outcome.status === "busy") showWarning("正在保存其他内容，请稍后再新建对话。");
   };
 
   const featureOpeners: Record<DrawerFeature, () => void> = {
@@ -104,7 +108,7 @@ export function WorkspaceScreen() {
               setOverlay("drawer");
             }}
             onOpenHistory={() => setOverlay("history")}
-            onNewConversation={startNewConversation}
+            onNewConversation={() => void startNewConversation()}
           />
           <WorkspacePager
             mode={mode}

@@ -3,6 +3,7 @@ import { ActivityIndicator, StyleSheet, Text, View } from "react-native";
 import { isChangeInProgress } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
 import { IconButton } from "@/ui/kit/controls/icon-button";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
 import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { useTheme } from "@/ui/theme/provider";
@@ -60,6 +61,7 @@ export function StructureDialog({
           />
         </View>
         {children}
+        <DoubleTapGuard />
       </View>
     </ModalLayer>
   );

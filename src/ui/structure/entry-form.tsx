@@ -54,7 +54,7 @@ export function StructureEntryForm({
         editable={!pending}
         value={text}
         onChangeText={setText}
-        onSubmitEditing={submit}
+        onSubmitEditing={children ? undefined : submit} // "done" leads on to the other fields
       />
       {children}
       <FormActions

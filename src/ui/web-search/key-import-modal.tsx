@@ -8,6 +8,7 @@ import type {
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { useDialogStyles } from "@/ui/kit/modals/dialog-card";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { FieldNote } from "@/ui/models/field";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -62,6 +63,7 @@ export function KeyImportModal({ offer, providerName, onCancel, onConfirm }: Key
               onPress={() => chosen && onConfirm(chosen)}
             />
           </View>
+          <DoubleTapGuard />
         </View>
       </SafeAreaView>
     </ModalWindow>

@@ -1,5 +1,6 @@
-import type { BrowserContext, FileChooser, Page } from "playwright-core";
+import type { BrowserContext, FileChooser, Locator, Page } from "playwright-core";
 import { inject } from "vitest";
+import { required } from "../required";
 
 const control = (role: Parameters<Page["getByRole"]>[0]) => (page: Page, name: string | RegExp) =>
   page.getByRole(role, { name, exact: true });
@@ -11,6 +12,16 @@ export const radio = control("radio");
 export const toggle = control("switch");
 export const tab = control("tab");
 export const manuscript = (page: Page) => field(page, /Markdown 文本$/);
+
+/** Taps the same place twice, whatever has appeared there meanwhile. */
+export async function doubleTap(control: Locator, pauseMs: number): Promise<void> {
+  const page = control.page();
+  const { x, y, width, height } = required(await control.boundingBox());
+  const tap = () => page.mouse.click(x + width / 2, y + height / 2);
+  await tap();
+  await page.waitForTimeout(pauseMs);
+  await tap();
+}
 
 /** Waits for a toast. Every open modal renders it, and the last one is on top. */
 export const expectToast = (page: Page, message: string | RegExp) =>

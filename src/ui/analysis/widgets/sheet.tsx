@@ -5,6 +5,7 @@ import { useAnalysisStyles } from "@/ui/analysis/styles";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { ScreenHeader } from "@/ui/kit/controls/screen-header";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 
 interface AnalysisSheetProps {
@@ -67,6 +68,7 @@ export function AnalysisSheet({
           <View style={styles.sheetFooter}>{footer}</View>
         </KeyboardAvoidingContainer>
       </View>
+      <DoubleTapGuard />
     </ModalWindow>
   );
 }

@@ -6,6 +6,7 @@ import { SheetHeader } from "@/ui/chat/sheets/sheet";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import type { Frame } from "@/ui/kit/frame-in-window";
 import { ModalBackdrop } from "@/ui/kit/modals/backdrop";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { radii, shadows, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -85,6 +86,7 @@ export function ConversationHistoryMenu({
           style={styles.list}
           contentContainerStyle={styles.rows}
         />
+        <DoubleTapGuard />
       </View>
       {action?.kind === "menu" && (
         <WorkspaceTreeActionMenu

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -35,7 +36,10 @@ export function ComposerSheet({
   };
   return (
     <ModalLayer label={label} closeLabel={closeLabel} placement="bottom" onClose={onClose}>
-      <View style={[styles.sheet, bounds]}>{children}</View>
+      <View style={[styles.sheet, bounds]}>
+        {children}
+        <DoubleTapGuard />
+      </View>
     </ModalLayer>
   );
 }

@@ -43,7 +43,7 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
   const pending = useAppStore((app) => app.agentTeamPlazaPending);
   const publish = useAppStore((app) => app.agentTeamPlazaActions.publish);
   const teams = catalog?.teams ?? [];
-  const [form, setForm] = useKeptState(`publish:${editing?.id ?? "new"}`, () =>
+  const [form, setForm, forgetForm] = useKeptState(`publish:${editing?.id ?? "new"}`, () =>
     initialForm(editing, teams),
   );
   const team = teams.find(({ id }) => id === form.teamId);
@@ -68,7 +68,12 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
       showWarning("团队已上传，但自动开启广场展示失败。请在“我的发布”中开启，无需重复上传。");
     } else if (result.status === "published") showSuccess(TEAM_NOW_SHOWN);
     else showSuccess("团队已提交审核并开启展示，审核通过后会在广场显示。");
+    forgetForm();
     onDone();
+  };
+  const cancel = () => {
+    forgetForm();
+    onCancel();
   };
 
   return (
@@ -126,7 +131,7 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
             tone="secondary"
             disabled={pending}
             style={styles.grow}
-            onPress={onCancel}
+            onPress={cancel}
           />
         )}
         <AppButton

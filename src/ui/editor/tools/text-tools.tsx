@@ -1,4 +1,4 @@
-import { StyleSheet, View } from "react-native";
+import { StyleSheet, useWindowDimensions, View } from "react-native";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { spacing } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -12,11 +12,14 @@ interface EditorTextToolsProps {
 
 export function EditorTextTools({ tools, disabled }: EditorTextToolsProps) {
   const { colors } = useTheme();
+  // On a narrow phone, a long count and a failed save need the rest of the bar.
+  const gap = useWindowDimensions().width >= 400 ? spacing.sm : 0;
   return (
-    <View role="group" aria-label="文本操作" style={styles.group}>
+    <View role="group" aria-label="文本操作" style={[styles.group, { gap }]}>
       <View style={[styles.separator, { backgroundColor: colors.border }]} />
       <IconButton
         compact
+        gap={gap}
         icon="undo"
         accessibilityLabel="撤销"
         disabled={!tools.canUndo}
@@ -24,6 +27,7 @@ export function EditorTextTools({ tools, disabled }: EditorTextToolsProps) {
       />
       <IconButton
         compact
+        gap={gap}
         icon="redo"
         accessibilityLabel="还原"
         disabled={!tools.canRedo}
@@ -31,6 +35,7 @@ export function EditorTextTools({ tools, disabled }: EditorTextToolsProps) {
       />
       <IconButton
         compact
+        gap={gap}
         icon="search"
         accessibilityLabel="查找"
         disabled={disabled}
@@ -39,6 +44,7 @@ export function EditorTextTools({ tools, disabled }: EditorTextToolsProps) {
       />
       <IconButton
         compact
+        gap={gap}
         icon="replace"
         accessibilityLabel="替换"
         disabled={disabled}

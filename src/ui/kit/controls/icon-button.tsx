@@ -15,6 +15,8 @@ interface IconButtonProps {
   readonly busy?: boolean;
   readonly selected?: boolean;
   readonly expanded?: boolean | undefined;
+  /** The space to the buttons beside it, which they share as touch area. */
+  readonly gap?: number;
   readonly ref?: Ref<View>;
 }
 
@@ -29,6 +31,7 @@ export function IconButton({
   busy = false,
   selected,
   expanded,
+  gap = 2 * TOUCH_MARGIN,
   ref,
 }: IconButtonProps) {
   const { colors, styles } = useComponentTheme();
@@ -43,7 +46,7 @@ export function IconButton({
       {...toggleButtonProps(selected)}
       aria-expanded={expanded}
       disabled={inert}
-      hitSlop={TOUCH_MARGIN}
+      hitSlop={{ top: TOUCH_MARGIN, bottom: TOUCH_MARGIN, left: gap / 2, right: gap / 2 }}
       onPress={onPress}
       style={({ pressed }) => [
         styles.iconButton,
@@ -51,7 +54,7 @@ export function IconButton({
         pressed && !inert && styles.iconButtonPressed,
       ]}
     >
-      <TouchMargin by={TOUCH_MARGIN} />
+      <TouchMargin by={TOUCH_MARGIN} sideways={gap / 2} />
       <AppIcon name={icon} size={compact ? 19 : 17} color={color} />
     </Pressable>
   );

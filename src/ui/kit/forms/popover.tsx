@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { frameInWindow } from "@/ui/kit/frame-in-window";
 import { useAndroidKeyboardTop } from "@/ui/kit/keyboard/use-android-keyboard-top";
 import { ModalBackdrop } from "@/ui/kit/modals/backdrop";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { radii } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -82,6 +83,7 @@ export function FormPopover({
             ) : (
               children
             )}
+            <DoubleTapGuard />
           </View>
         )}
       </View>

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { DoubleTapGuard } from "./double-tap-guard";
 import { ModalLayer } from "./layer";
 
 interface DialogCardProps {
@@ -55,6 +56,7 @@ export function DialogCard({
           {children}
         </ScrollView>
         {actions}
+        <DoubleTapGuard />
       </View>
     </ModalLayer>
   );

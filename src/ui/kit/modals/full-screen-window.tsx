@@ -4,6 +4,7 @@ import { SafeAreaView } from "react-native-safe-area-context";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { pageWidth } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { DoubleTapGuard } from "./double-tap-guard";
 import { ModalWindow } from "./window";
 
 interface FullScreenWindowProps {
@@ -20,6 +21,7 @@ export function FullScreenWindow({ title, onClose, children }: FullScreenWindowP
       <SafeAreaView style={styles.screen}>
         <KeyboardAvoidingContainer style={styles.column}>{children}</KeyboardAvoidingContainer>
       </SafeAreaView>
+      <DoubleTapGuard />
     </ModalWindow>
   );
 }

@@ -5,8 +5,11 @@ import type { CustomModelConfig } from "@/domain/models/settings";
 import type { ModelBatchEntry } from "@/domain/models/settings-changes";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useExclusiveTask } from "@/ui/models/use-exclusive-task";
+import { type Leave, useLeaveGuard } from "@/ui/settings/creation-defaults/use-leave-guard";
+import { useGoBack } from "@/ui/settings/screen";
 import { ModelAgentFields } from "./agent-fields";
 import { createModelDraft, type ModelDraft } from "./draft";
 import { ModelIdentityFields } from "./identity-fields";
@@ -55,7 +58,8 @@ export function ModelEditor({
   const styles = useEditorStyles();
   const { showError, showInfo, showWarning } = useAppToast();
   const createModelConfigId = useAppStore((app) => app.createModelConfigId);
-  const [draft, setDraft] = useState(() => createModelDraft(model));
+  const [initialDraft] = useState(() => createModelDraft(model));
+  const [draft, setDraft] = useState(initialDraft);
   const [typedKey, setTypedKey] = useState("");
   const [tickedIds, setTickedIds] = useState<readonly string[]>([]);
   const [running, runExclusive] = useExclusiveTask<"test" | "save">();
@@ -72,6 +76,21 @@ export function ModelEditor({
   const tickedModels = catalog.models.length > 0 ? modelsWithIds(catalog.models, tickedIds) : null;
   const input = { draft, typedKey, savedKeyApplies, tickedModels };
   const busy = disabled || running !== null;
+
+  const confirm = useConfirm();
+  const isChanged = draft !== initialDraft || typedKey !== "";
+  const allowLeave = useLeaveGuard(isChanged, useGoBack("/settings"), (leave) => {
+    if (running !== "save") void askToLeave(leave);
+  });
+  const askToLeave = async (leave: Leave) => {
+    const drops = await confirm({
+      title: "放弃未保存的填写？",
+      message: "填写的模型配置和 API Key 尚未保存，离开后需要重新填写。",
+      confirmLabel: "放弃填写",
+      destructive: true,
+    });
+    if (drops) allowLeave(leave);
+  };
 
   const dropListing = () => {
     catalog.invalidate();
@@ -95,7 +114,7 @@ export function ModelEditor({
   };
 
   const submit = (name: "test" | "save", task: (config: CustomModelConfig) => Promise<void>) => {
-    if (catalog.isListing) return;
+    if (catalog.isListing) return showInfo("正在拉取模型列表，请完成后再操作。");
     const prepared = prepareModelConfig(input);
     if ("error" in prepared) return showError(prepared.error);
     Keyboard.dismiss();

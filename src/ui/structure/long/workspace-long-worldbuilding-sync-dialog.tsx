@@ -3,8 +3,10 @@ import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { IconButton } from "@/ui/kit/controls/icon-button";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
 import { quotedTitle } from "@/ui/kit/quoted-title";
+import { useJustChanged } from "@/ui/kit/use-just-changed";
 import { useStructureStyles } from "@/ui/structure/styles";
 import { useKeptFocus } from "@/ui/structure/use-kept-focus";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -56,6 +58,9 @@ export function WorkspaceLongWorldbuildingSyncDialog({
   const load = async (sourceId: string) => {
     if (await onConfirm(sourceId)) onClose();
   };
+
+  // A double tap on the review must not confirm what it shows.
+  const isNew = useJustChanged(String(impact !== null));
 
   return (
     <ModalLayer label={TITLE} closeLabel="关闭世界观加载" onClose={close}>
@@ -125,10 +130,12 @@ export function WorkspaceLongWorldbuildingSyncDialog({
             tone={impact ? "danger" : "primary"}
             disabled={!selected}
             loading={busy}
+            busy={isNew}
             style={styles.mainAction}
             onPress={() => selected && void (impact ? load(selected.id) : review(selected.id))}
           />
         </View>
+        <DoubleTapGuard />
       </View>
     </ModalLayer>
   );

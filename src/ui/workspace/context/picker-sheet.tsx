@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { IconButton } from "@/ui/kit/controls/icon-button";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -43,6 +44,7 @@ export function PickerSheet({
           <IconButton icon="close" accessibilityLabel="关闭" onPress={onClose} />
         </View>
         {children}
+        <DoubleTapGuard />
       </View>
     </ModalLayer>
   );

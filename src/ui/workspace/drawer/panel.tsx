@@ -1,6 +1,8 @@
 import { useDeferredValue } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
+import { isRunActive, isSyncPending } from "@/application/busy-flags";
+import { useAppStore } from "@/ui/app-store";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import type { LibraryDrawerActions } from "@/ui/libraries/drawer/use-actions";
@@ -74,6 +76,7 @@ export function WorkspaceDrawerPanel({
           onPress={onOpenAgentTeams}
         />
       </View>
+      {looksBusy && <BlockedNotice />}
       {showsWorks ? (
         <DrawerWorks
           busy={looksBusy}
@@ -89,6 +92,19 @@ export function WorkspaceDrawerPanel({
       )}
       <WorkspaceDrawerFooter onOpenSettings={onOpenSettings} />
     </View>
+  );
+}
+
+/** Why no text can be opened or changed for now; a brief change needs no words. */
+function BlockedNotice() {
+  const styles = useStyles();
+  const isRunning = useAppStore(isRunActive);
+  const isSyncing = useAppStore(isSyncPending);
+  if (!isRunning && !isSyncing) return null;
+  return (
+    <Text role="status" style={styles.notice}>
+      {isRunning ? "智能体运行中，结束后可切换文稿。" : "正在同步，完成后可切换文稿。"}
+    </Text>
   );
 }
 
@@ -122,6 +138,12 @@ const useStyles = themedStyles((colors) =>
       paddingBottom: spacing.xs,
       borderBottomWidth: StyleSheet.hairlineWidth, // the works scroll away under it
       borderBottomColor: colors.border,
+    },
+    notice: {
+      ...typography.caption,
+      paddingHorizontal: spacing.xl,
+      paddingVertical: spacing.sm,
+      color: colors.muted,
     },
     works: { flex: 1 },
   }),

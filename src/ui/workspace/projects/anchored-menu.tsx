@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
 import { ModalBackdrop } from "@/ui/kit/modals/backdrop";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -41,6 +42,7 @@ export function AnchoredMenu({
             {children}
           </View>
         </ScrollView>
+        <DoubleTapGuard />
       </View>
     </ModalWindow>
   );

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { Text, View } from "react-native";
 import {
   contentRef,
@@ -8,7 +8,7 @@ import {
   type MarketplaceListFilter,
 } from "@/domain/community/marketplace/content";
 import type { MarketplaceInstallPreview } from "@/domain/community/marketplace/install";
-import { useAppStore } from "@/ui/app-store";
+import { currentState, useAppStore } from "@/ui/app-store";
 import { ownerLabel } from "@/ui/community/labels";
 import { DeletePanel } from "@/ui/community/list/delete-panel";
 import { Pager } from "@/ui/community/list/pager";
@@ -65,13 +65,13 @@ export function MarketplaceBrowse({ mine, onInstall, onEdit }: MarketplaceBrowse
   const switchDisplay = async (item: MarketplaceContentSummary) => {
     if (!(await actions.setEnabled({ ...contentRef(item), enabled: !item.enabled }))) return;
     showSuccess(item.enabled ? "已停用广场展示。" : "已启用，审核通过后展示。");
-    reload(page?.page);
+    reload();
   };
   const confirmDelete = async (ref: MarketplaceContentRef) => {
     if (!(await actions.delete(ref))) return;
     setDeleting(null);
     showSuccess("发布内容已删除。");
-    reload();
+    reload(1);
   };
 
   return (
@@ -80,7 +80,7 @@ export function MarketplaceBrowse({ mine, onInstall, onEdit }: MarketplaceBrowse
         state={state}
         words={STATUS_WORDS}
         keyOf={contentKey}
-        onRefresh={() => reload(page?.page)}
+        onRefresh={() => reload()}
         header={
           <MarketplaceFilters
             filter={filter}
@@ -103,7 +103,7 @@ export function MarketplaceBrowse({ mine, onInstall, onEdit }: MarketplaceBrowse
             onDelete={() => setDeleting(item)}
           />
         )}
-        empty={<NoContent state={state} onRetry={() => reload()} />}
+        empty={<NoContent state={state} onRetry={() => reload(1)} />}
         footer={
           page && (
             <Pager
@@ -160,7 +160,7 @@ function useListing(mine: boolean) {
   const loading = useAppStore((app) => app.marketplaceListPending);
   const error = useAppStore((app) => app.marketplaceListError);
   const [filter, setFilter] = useState<MarketplaceListFilter>(INITIAL_FILTER);
-  const [applied, setApplied] = useState(filter);
+  const applied = useRef(filter); // an action may end after another search
 
   // Both tabs share the store's page: before the first paint, or other authors' publications would
   // flash up as one's own.
@@ -174,10 +174,12 @@ function useListing(mine: boolean) {
     filter,
     setFilter,
     search: () => {
-      setApplied(filter);
+      applied.current = filter;
       void list({ ...filter, page: 1 }, mine, { refresh: true });
     },
-    reload: (number = 1) => void list({ ...applied, page: number }, mine, { refresh: true }),
+    /** The page on screen, unless another is named. */
+    reload: (number = currentState().marketplacePage?.page ?? 1) =>
+      void list({ ...applied.current, page: number }, mine, { refresh: true }),
   };
 }
 

@@ -24,7 +24,7 @@ interface TargetFieldsProps {
 /** Chooses or creates the library into which a single skill goes. */
 export function TargetFields({ libraries, bucket, targetId, busy, onTarget }: TargetFieldsProps) {
   const styles = useMarketplaceStyles();
-  const { showError, showSuccess } = useAppToast();
+  const { showError, showSuccess, showWarning } = useAppToast();
   const createCatalogLibrary = useAppStore((app) => app.createCatalogLibrary);
   const [name, setName] = useState("我的技能库");
 
@@ -35,6 +35,7 @@ export function TargetFields({ libraries, bucket, targetId, busy, onTarget }: Ta
     const known = new Set(libraries.map(({ id }) => id));
     const { kind: skillKind, libraryType } = bucket;
     const outcome = await createCatalogLibrary({ domain: "skill", title, skillKind, libraryType });
+    if (outcome.status === "busy") showWarning("作品正在生成或保存，请完成后再创建。");
     if (outcome.status !== "done") return;
     const created = ownSkillLibraries(currentState().catalogLibraries).find(
       ({ id }) => !known.has(id),

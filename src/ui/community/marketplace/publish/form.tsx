@@ -33,7 +33,7 @@ interface PublishFormProps {
 
 interface FormState {
   readonly contentType: MarketplaceContentType;
-  /** The position among the local sources; empty for none. */
+  /** The key of a local source; empty for none. */
   readonly source: string;
   readonly draft: MarketplacePublishInput | null;
 }
@@ -44,7 +44,7 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
   const actions = useAppStore((app) => app.marketplaceActions);
   const pending = useAppStore((app) => app.marketplacePending);
   const catalog = useAppStore((app) => app.catalogLibraries);
-  const [{ contentType, source, draft }, setForm] = useKeptState<FormState>(
+  const [{ contentType, source, draft }, setForm, forgetForm] = useKeptState<FormState>(
     `publish:${editing ? contentKey(editing) : "new"}`,
     () => ({
       contentType: editing?.contentType ?? "skill",
@@ -62,12 +62,12 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
     if (type === contentType || !isLabelKey(contentLabels, type)) return;
     setForm({ contentType: type, source: "", draft: null });
   };
-  const chooseSource = async (position: string) => {
-    if (position === source && draft) return;
-    setForm({ contentType, source: position, draft: null });
-    const chosen = position === "" ? undefined : sources[Number(position)];
+  const chooseSource = async (key: string) => {
+    if (key === source && draft) return;
+    setForm({ contentType, source: key, draft: null });
+    const chosen = sources.find((one) => one.key === key);
     if (!chosen) return;
-    setForm({ contentType, source: position, draft: await actions.source(chosen.selection) });
+    setForm({ contentType, source: key, draft: await actions.source(chosen.selection) });
   };
   const preview = () => {
     if (!draft) return;
@@ -81,7 +81,12 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
     if (!(await actions.publish(content, editing?.id))) return;
     showSuccess("内容已提交审核。");
     setValidated(null);
+    forgetForm();
     onDone();
+  };
+  const cancel = () => {
+    forgetForm();
+    onCancel();
   };
 
   return (
@@ -107,11 +112,11 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
             accessibilityLabel="选择本地分享内容"
             options={[
               { value: "", label: "请选择本地内容" },
-              ...sources.map(({ label }, at) => ({ value: String(at), label })),
+              ...sources.map(({ key, label }) => ({ value: key, label })),
             ]}
             value={source}
             disabled={pending}
-            onChange={(position) => void chooseSource(position)}
+            onChange={(key) => void chooseSource(key)}
           />
         )}
         {!editing && sources.length === 0 && (
@@ -133,7 +138,7 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
             onPress={preview}
           />
           {editing && (
-            <AppButton label="取消编辑" tone="secondary" disabled={pending} onPress={onCancel} />
+            <AppButton label="取消编辑" tone="secondary" disabled={pending} onPress={cancel} />
           )}
         </View>
       </ScrollPage>

@@ -4,6 +4,7 @@ import type { MarketplacePublishSource } from "@/domain/community/marketplace/pu
 import { ownSkillLibraries } from "@/ui/community/marketplace/own-libraries";
 
 interface LocalSource {
+  readonly key: string;
   readonly label: string;
   readonly selection: MarketplacePublishSource;
 }
@@ -17,17 +18,20 @@ export function localSources(
     case "skill":
       return ownSkillLibraries(catalog).flatMap((library) =>
         library.entries.map((entry) => ({
+          key: `${library.id}/${entry.id}`,
           label: `${library.title} / ${entry.title}`,
           selection: { contentType, libraryId: library.id, entryId: entry.id },
         })),
       );
     case "library":
       return ownSkillLibraries(catalog).map(({ id, title }) => ({
+        key: id,
         label: title,
         selection: { contentType, libraryId: id },
       }));
     case "group":
       return (catalog?.skillGroups ?? []).map(({ id, title }) => ({
+        key: id,
         label: title,
         selection: { contentType, groupId: id },
       }));

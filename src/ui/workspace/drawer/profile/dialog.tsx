@@ -1,5 +1,6 @@
 import { Image, ScrollView, Text, View } from "react-native";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
 import { authorCard } from "@/ui/workspace/drawer/author-card";
 import { DrawerIconButton } from "@/ui/workspace/drawer/icon-button";
@@ -41,6 +42,7 @@ export function ProfileDialog({ kind, onClose }: ProfileDialogProps) {
           <ProfileInformation kind={kind} />
           <AppButton label="关闭" onPress={onClose} />
         </ScrollView>
+        <DoubleTapGuard />
       </View>
     </ModalLayer>
   );
