@@ -1,6 +1,7 @@
 import { GCProfiler, getHeapStatistics, setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { memoryPlatform } from "@/platform/memory/platform";
+import type { DeviceFiles } from "@/platform/platform";
 import { utf8Files } from "../tests/support/disk/utf8-files";
 import { conversationWithReply } from "../tests/support/storage/stored-proposals";
 import { appStorageOn } from "../tests/support/storage/workspace";
@@ -12,10 +13,10 @@ import type { Task } from "./compare";
  * The novel of 3,000 chapters on files that cross as UTF-8, with the baseline for everything that
  * reads or writes its index. The last chapter is open; the conversation holds a reply of "run_1".
  */
-export async function largeNovel() {
+export async function largeNovel(asOnDevice: (memory: DeviceFiles) => DeviceFiles = utf8Files) {
   const chapters = 3000;
   const memory = memoryPlatform();
-  const device = { ...memory, files: utf8Files(memory.files) };
+  const device = { ...memory, files: asOnDevice(memory.files) };
   await device.claimWorkspace();
   const novel = generatedNovel({ chapters, volumes: chapters / 100, recorded: chapters - 10 });
   const text = generatedChapterText(chapters);

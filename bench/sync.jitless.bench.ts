@@ -11,6 +11,7 @@ import { SyncApp } from "../tests/support/sync/apps";
 import { generatedChapterText, generatedNovel } from "../tests/support/works/novel";
 import { writeOpenNovel } from "../tests/support/works/open-novel";
 import { smallNovelManifest } from "../tests/support/works/small-novel-manifest";
+import { returningFiles, watchThread } from "./longest-stretch";
 import type { Bench } from "./run";
 
 const CHAPTERS = 3000;
@@ -73,7 +74,7 @@ class MeasuredApp {
   constructor(
     server: WebDavServer,
     readonly device = new FaultyDevice(),
-    readonly files = utf8Files(device.platform.files),
+    readonly files = returningFiles(utf8Files(device.platform.files)),
   ) {
     this.app = new SyncApp(server, device, {
       files: this.countedFiles(files),
@@ -92,20 +93,13 @@ class MeasuredApp {
 
   async measure(task: () => Promise<{ readonly issues: readonly unknown[] }>) {
     this.counts = { ...NOTHING };
-    const [begun, cpu] = [performance.now(), process.cpuUsage()];
-    let [last, longest] = [begun, 0];
-    const tick = () => {
-      longest = Math.max(longest, performance.now() - last);
-      last = performance.now();
-    };
-    const timer = setInterval(tick, 1);
-    const { issues } = await task();
-    tick();
-    clearInterval(timer);
+    const cpu = process.cpuUsage();
+    const { result, ms, longestMs } = await watchThread(task);
+    const { issues } = result;
     if (issues.length > 0) throw new Error(JSON.stringify(issues).slice(0, 500));
     // On a busy machine only the processor's time compares between steps.
     const cpuMs = process.cpuUsage(cpu).user / 1000;
-    const figures = { ms: performance.now() - begun, cpuMs, longestMs: longest, ...this.counts };
+    const figures = { ms, cpuMs, longestMs, ...this.counts };
     return Object.fromEntries(
       Object.entries(figures).map(([name, value]) => [name, Math.round(value * 10) / 10]),
     );

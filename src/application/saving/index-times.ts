@@ -5,6 +5,8 @@ const IDLE_DELAY_MS = 10_000;
 
 export interface IndexTimesStorage {
   hasPendingTimes(): boolean;
+  /** Makes the next `refreshTimes` short. The author may go on writing meanwhile. */
+  prepareTimes(): Promise<void>;
   refreshTimes(): Promise<void>;
 }
 
@@ -27,7 +29,8 @@ export class IndexTimesPersistence {
 
   schedule(): void {
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.flushUnlessBusy(), IDLE_DELAY_MS);
+    const timer = setTimeout(() => void this.flushWhenIdle(timer), IDLE_DELAY_MS);
+    this.timer = timer;
   }
 
   /** Never fails: a time that lags behind does no harm. */
@@ -41,5 +44,10 @@ export class IndexTimesPersistence {
     if (!this.isPending) return;
     if (isBlocked(this.store.get(), "work-change")) this.schedule();
     else await this.flush();
+  }
+
+  private async flushWhenIdle(timer: typeof this.timer): Promise<void> {
+    await this.storage.prepareTimes().catch(() => {}); // the write then takes longer, or fails itself
+    if (this.timer === timer) await this.flushUnlessBusy(); // or else the author has typed again
   }
 }

@@ -1,16 +1,35 @@
 import { isRecord } from "@/domain/core/is-record";
+import { atOnce } from "@/domain/core/steps";
 
 /**
  * The one text that a value has on every device, so that texts and their hashes can be compared:
  * members sorted by code units, those without a value left out, no white space.
  */
 export function stableSyncJson(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map((item) => stableSyncJson(item)).join(",")}]`;
-  if (!isRecord(value)) return JSON.stringify(value) ?? "null";
+  return atOnce(stableSyncJsonSteps(value));
+}
+
+/** The same text, built in steps: that of a long novel's file list takes half a second. */
+export function* stableSyncJsonSteps(value: unknown): Generator<void, string> {
+  const isList = Array.isArray(value);
+  if (!isList && !isRecord(value)) return JSON.stringify(value) ?? "null";
+  const text = isList ? yield* listSteps(value) : yield* recordSteps(value);
+  yield;
+  return text;
+}
+
+function* listSteps(list: readonly unknown[]): Generator<void, string> {
+  const elements: string[] = [];
+  for (const element of list) elements.push(yield* stableSyncJsonSteps(element));
+  return `[${elements.join(",")}]`;
+}
+
+function* recordSteps(record: Readonly<Record<string, unknown>>): Generator<void, string> {
   const members: string[] = [];
-  for (const name of Object.keys(value).sort()) {
-    const member = value[name];
-    if (member !== undefined) members.push(`${JSON.stringify(name)}:${stableSyncJson(member)}`);
+  for (const name of Object.keys(record).sort()) {
+    const member = record[name];
+    if (member === undefined) continue;
+    members.push(`${JSON.stringify(name)}:${yield* stableSyncJsonSteps(member)}`);
   }
   return `{${members.join(",")}}`;
 }

@@ -1,8 +1,9 @@
 import { parse } from "@/domain/core/schema";
-import { stableSyncJson } from "@/domain/sync/canonical-json";
+import { stableSyncJsonSteps } from "@/domain/sync/canonical-json";
 import type { SyncBaseline } from "@/domain/sync/metadata";
 import type { SyncPackCache, SyncRuntime, SyncTransport } from "@/domain/sync/ports";
 import { type SyncFileRef, type SyncPack, syncPackSchema } from "@/domain/sync/remote-records";
+import { inSlices } from "@/storage/files/slices";
 import { packFolder, packPath } from "./layout";
 
 /** In UTF-16 units. A longer text is a pack of its own. */
@@ -132,7 +133,7 @@ export class RemoteContents {
 
   private async writePack(spaceId: string, files: SyncPack["files"]): Promise<string> {
     const { transport, signal } = this;
-    const text = stableSyncJson({ schemaVersion: 1, files });
+    const text = await inSlices(stableSyncJsonSteps({ schemaVersion: 1, files }));
     const pack = await this.runtime.hashNatively(text);
     const path = packPath(spaceId, pack);
     const stored = await transport.get(path, signal);

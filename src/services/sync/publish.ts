@@ -1,6 +1,6 @@
 import { parse } from "@/domain/core/schema";
 import { isNewTo } from "@/domain/sync/candidates";
-import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
+import { stableSyncJsonSteps, syncEqual } from "@/domain/sync/canonical-json";
 import { compareUnits } from "@/domain/sync/conversations/order";
 import { compactSyncMetadata } from "@/domain/sync/history";
 import { syncKey } from "@/domain/sync/item";
@@ -11,6 +11,7 @@ import {
   type SyncDeviceCommit,
   syncCommitSchema,
 } from "@/domain/sync/remote-records";
+import { inSlices } from "@/storage/files/slices";
 import type { SyncEngineOptions } from "./options";
 import type { SyncRemote } from "./remote";
 import { PREPARED_FOR_UPLOAD } from "./transfer";
@@ -72,7 +73,8 @@ export async function receiptFor(
     (other) => receiptsByItems.has(other) && syncEqual(other, items),
   );
   const receipt =
-    receiptsByItems.get(equal ?? items) ?? (await runtime.hashNatively(stableSyncJson(items)));
+    receiptsByItems.get(equal ?? items) ??
+    (await runtime.hashNatively(await inSlices(stableSyncJsonSteps(items))));
   receiptsByItems.set(items, receipt);
   return receipt;
 }

@@ -1,7 +1,7 @@
 import { isRecord } from "@/domain/core/is-record";
 import { grouped } from "@/domain/core/lists/grouped";
 import { parse, type Schema, safeParse } from "@/domain/core/schema";
-import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
+import { stableSyncJson, stableSyncJsonSteps, syncEqual } from "@/domain/sync/canonical-json";
 import { clockIncludes, type SyncClock } from "@/domain/sync/clock";
 import { type SyncItem, syncIdSchema, syncKey } from "@/domain/sync/item";
 import { checkedSyncItem } from "@/domain/sync/item-checks";
@@ -18,6 +18,7 @@ import {
   syncRevisionSchema,
   syncSpaceSchema,
 } from "@/domain/sync/remote-records";
+import { inSlices } from "@/storage/files/slices";
 import { DamagedSyncContentError, RemoteContents } from "./contents";
 import {
   COMMIT_FILE_NAME,
@@ -192,7 +193,7 @@ export class SyncRemote {
   async writeCommit(folder: string, commit: { readonly sequence: number }): Promise<string> {
     const { transport, signal } = this;
     const { sequence } = commit;
-    const text = stableSyncJson(commit);
+    const text = await inSlices(stableSyncJsonSteps(commit));
     const hash = await this.runtime.hashNatively(text);
     const path = commitPath(folder, sequence, hash);
     await transport.mkdir(`${folder}/commits/${commitGroup(sequence)}`, signal);

@@ -1,3 +1,5 @@
+import { pause } from "./slices";
+
 /** Enough to keep a device busy, and few enough for its memory. */
 const AT_ONCE = 64;
 
@@ -30,7 +32,7 @@ export async function mapWithPauses<T, Result>(
 ): Promise<readonly Result[]> {
   const results: Result[] = [];
   for (let start = 0; start < entries.length; start += BETWEEN_PAUSES) {
-    if (start > 0) await new Promise((resolve) => setTimeout(resolve, 0));
+    if (start > 0) await pause();
     results.push(...(await mapConcurrently(entries.slice(start, start + BETWEEN_PAUSES), task)));
   }
   return results;

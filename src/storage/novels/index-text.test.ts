@@ -7,7 +7,7 @@ import { generatedNovel } from "../../../tests/support/works/novel";
 import { smallNovel } from "../../../tests/support/works/small-novel";
 import { IndexTexts } from "./index-text";
 
-it("an index is stored as plain JSON, whatever was stored before it", () => {
+it("an index is stored as plain JSON, whatever was stored or prepared before it", async () => {
   const novel = generatedNovel({ chapters: 120, volumes: 2 });
   const chapter = openedDocument(novel, "file_chapter_70:body");
   const { chapters, plot } = novel;
@@ -22,7 +22,12 @@ it("an index is stored as plain JSON, whatever was stored before it", () => {
   ];
 
   const texts = new IndexTexts();
-  for (const index of states) expect(texts.textOf(index)).toBe(serializeJson(index));
+  for (const index of states) {
+    expect(texts.textOf(index)).toBe(serializeJson(index));
+    const preparing = texts.prepare(novel);
+    expect(texts.textOf(index)).toBe(serializeJson(index));
+    await preparing;
+  }
 });
 
 it("keeps nothing of the indexes before the last", async () => {

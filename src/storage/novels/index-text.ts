@@ -1,5 +1,7 @@
 import { sameEntries } from "@/domain/core/lists/reordering";
+import { atOnce } from "@/domain/core/steps";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { inSlices } from "@/storage/files/slices";
 
 const INDENT = "  ";
 const RECORDS_PER_RUN = 50;
@@ -22,31 +24,42 @@ export class IndexTexts {
   textOf(index: LongWorkspaceIndex): string {
     // Only the last index's runs are kept: a deletion shifts all later runs, whose records live on.
     this.runs = new WeakMap();
-    const pieces = this.valuePieces(index, 0);
+    const pieces = atOnce(this.valuePieces(index, 0));
     this.runsBefore = this.runs;
     // Joined once: the phone's engine copies both halves whenever two texts are added up.
     return [...pieces, "\n"].join("");
   }
 
-  private valuePieces(value: unknown, depth: number): string[] {
-    if (typeof value !== "object" || value === null) return [JSON.stringify(value)];
-    return Array.isArray(value) ? this.listPieces(value, depth) : this.recordPieces(value, depth);
+  /**
+   * Caches the texts of an index without holding up typing: the first `textOf` since the start would
+   * take a third of a second for a large novel, and a second on a phone.
+   */
+  async prepare(index: LongWorkspaceIndex): Promise<void> {
+    await inSlices(this.valuePieces(index, 0));
   }
 
-  private recordPieces(record: object, depth: number): string[] {
-    const lines = Object.entries(record)
-      .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => [
-        `${INDENT.repeat(depth + 1)}${JSON.stringify(name)}: `,
-        ...this.valuePieces(value, depth + 1),
-      ]);
+  private *valuePieces(value: unknown, depth: number): Generator<void, string[]> {
+    if (typeof value !== "object" || value === null) return [JSON.stringify(value)];
+    return Array.isArray(value)
+      ? yield* this.listPieces(value, depth)
+      : yield* this.recordPieces(value, depth);
+  }
+
+  private *recordPieces(record: object, depth: number): Generator<void, string[]> {
+    const lines: string[][] = [];
+    for (const [name, value] of Object.entries(record)) {
+      if (value === undefined) continue;
+      const pieces = yield* this.valuePieces(value, depth + 1);
+      lines.push([`${INDENT.repeat(depth + 1)}${JSON.stringify(name)}: `, ...pieces]);
+    }
     return enclosed("{", lines, "}", depth);
   }
 
-  private listPieces(list: readonly unknown[], depth: number): string[] {
+  private *listPieces(list: readonly unknown[], depth: number): Generator<void, string[]> {
     const runs: string[][] = [];
     for (let start = 0; start < list.length; start += RECORDS_PER_RUN) {
       runs.push([this.runText(list.slice(start, start + RECORDS_PER_RUN), depth)]);
+      yield;
     }
     return enclosed("[", runs, "]", depth);
   }

@@ -71,6 +71,12 @@ export class NovelRecords {
     return { novel, indexText, manifestText: serializeJson(novel.manifest) };
   }
 
+  /** So that the next write of this novel's index doesn't hold up typing. */
+  async prepareWrite(projectId: string): Promise<void> {
+    const { index } = await this.load(projectId);
+    await this.indexTexts.prepare(index);
+  }
+
   /** Caches records whose texts the caller has just written. It must still hold the work's queue. */
   async cacheWritten(novel: LoadedLongProject): Promise<void> {
     const root = projectRootPath("long", novel.manifest.id);

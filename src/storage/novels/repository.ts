@@ -187,7 +187,16 @@ export class LongProjectRepository {
   async refreshDocumentTimes(projectId: string): Promise<void> {
     const pendingTimes = this.pendingTimes.get(projectId);
     if (!pendingTimes) return;
-    this.pendingTimes.delete(projectId);
+    // They stay pending until the end: whoever flushes meanwhile must wait for the new revision.
+    await this.writeDocumentTimes(projectId, pendingTimes).finally(() =>
+      this.pendingTimes.delete(projectId),
+    );
+  }
+
+  private async writeDocumentTimes(
+    projectId: string,
+    pendingTimes: ReadonlyMap<string, WorkspaceDocumentSelection>,
+  ): Promise<void> {
     const { manifest, index } = await this.load(projectId);
     const now = this.options.now();
     let revised = index;

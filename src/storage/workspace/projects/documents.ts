@@ -103,6 +103,14 @@ export class ProjectDocumentCoordinator {
     return this.options.longProjects.novelsWithPendingTimes().length > 0;
   }
 
+  /** Does most of the work of `refreshTimes` in slices, without holding any work's lock. */
+  async prepareTimes(): Promise<void> {
+    const { longProjects } = this.options;
+    for (const projectId of longProjects.novelsWithPendingTimes()) {
+      await longProjects.records.prepareWrite(projectId);
+    }
+  }
+
   /** Writes the times of saved documents into their novels' indexes, which a save leaves alone. */
   async refreshTimes(): Promise<void> {
     const { queue, longProjects } = this.options;

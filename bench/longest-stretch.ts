@@ -1,0 +1,45 @@
+import { setImmediate } from "node:timers/promises";
+import type { DeviceFiles } from "@/platform/platform";
+
+/**
+ * Runs a task, and measures the longest stretch for which it kept the thread from everything else.
+ * On a busy machine, the time in which the process didn't run is no part of a stretch.
+ */
+export async function watchThread<Result>(task: () => Promise<Result>) {
+  const begun = performance.now();
+  let [last, lastCpu, longestMs] = [begun, cpuTime(), 0];
+  const tick = () => {
+    const [now, cpu] = [performance.now(), cpuTime()];
+    longestMs = Math.max(longestMs, Math.min(now - last, cpu - lastCpu));
+    [last, lastCpu] = [now, cpu];
+  };
+  const timer = setInterval(tick, 1);
+  const result = await task();
+  tick();
+  clearInterval(timer);
+  return { result, ms: performance.now() - begun, longestMs };
+}
+
+function cpuTime(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}
+
+/** As on a phone, reading and moving a file return to the event loop; all other calls are synchronous. */
+export function returningFiles(files: DeviceFiles): DeviceFiles {
+  return {
+    entry: (path) => files.entry(path),
+    list: (folder) => files.list(folder),
+    createFolder: (folder) => files.createFolder(folder),
+    writeText: (file, text) => files.writeText(file, text),
+    delete: (path) => files.delete(path),
+    readText: async (file) => {
+      await setImmediate();
+      return files.readText(file);
+    },
+    move: async (from, to) => {
+      await setImmediate();
+      await files.move(from, to);
+    },
+  };
+}
