@@ -33,6 +33,7 @@ export function returningFiles(files: DeviceFiles): DeviceFiles {
     createFolder: (folder) => files.createFolder(folder),
     writeText: (file, text) => files.writeText(file, text),
     delete: (path) => files.delete(path),
+    flush: (paths) => files.flush(paths),
     readText: async (file) => {
       await setImmediate();
       return files.readText(file);
