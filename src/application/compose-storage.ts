@@ -36,6 +36,7 @@ import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-work
 import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
 import { RootContent } from "@/storage/workspace/legacy/root-content";
 import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
+import { LostStructures } from "@/storage/workspace/lost-structures";
 import { ProjectMutationCoordinator } from "@/storage/workspace/projects/changes";
 import { ProjectDocumentCoordinator } from "@/storage/workspace/projects/documents";
 import { ProjectWorkspaceRepository } from "@/storage/workspace/projects/workspace";
@@ -204,6 +205,7 @@ export function composeStorage(
     legacy,
     root,
     sync: deviceSyncWorkspace,
+    lostStructures: new LostStructures({ ...files, syncBlock, projects, createToken }),
   });
   return {
     files,

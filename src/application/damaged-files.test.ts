@@ -12,7 +12,7 @@ import {
 } from "../../tests/support/apps/agent";
 import { startLibraryApp } from "../../tests/support/apps/library";
 import { doneValue } from "../../tests/support/apps/outcome";
-import { DAMAGES, damageFiles, lostFiles, storageOf } from "../../tests/support/disk/damage";
+import { DAMAGES, damageFiles, gone, lostFiles, storageOf } from "../../tests/support/disk/damage";
 
 const CHAT_IS_UNREADABLE = {
   status: "failed",
@@ -56,6 +56,27 @@ describe.each(Object.entries(DAMAGES))("a chat of which one file was %s", (_, da
     expect(await lostFiles(next.disk, damaged)).toEqual([]);
   });
 });
+
+test.each([
+  ["short", /books\/.*\/quillmere\.json$/, DAMAGES["cut in half"]],
+  ["script", /books\/.*\/quillmere\.json$/, gone],
+  ["long", /long-books\/.*\/quillmere\.json$/, DAMAGES.zeroed],
+  ["long", /long\/index\.json$/, DAMAGES.emptied],
+] as const)(
+  "the texts of a %s without its structure (%s) open as a new work",
+  async (work, file, damage) => {
+    const first = await startAgentApp({ work });
+    await type(first, "雨停了。");
+    const damaged = await damageFiles(first.disk, file, damage);
+    const app = await first.restart();
+    expect(app.state).toMatchObject({ phase: "ready", document: "雨停了。" });
+    expect(app.state.recoveryWarnings.map(({ message }) => message).join()).toContain("找回的文字");
+    await type(app, "天晴了。");
+    const next = await app.restart();
+    expect(next.state).toMatchObject({ document: "天晴了。", workspaceTrees: [expect.anything()] });
+    expect(await lostFiles(next.disk, damaged)).toEqual([]);
+  },
+);
 
 test("a library's damaged chat leaves its entries open, and can be begun anew", async () => {
   const { app: first, entry } = await startLibraryApp();

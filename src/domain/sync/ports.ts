@@ -25,8 +25,14 @@ export interface SyncInventory {
 
 export interface SyncInventoryIssue {
   readonly key: string;
-  readonly title: string;
+  /** Null when it can't be read either. */
+  readonly title: string | null;
   readonly message: string;
+  /**
+   * Whether files here are damaged or missing. To apply another version for an expected null then
+   * brings back the structure and what is missing, and keeps the texts that are here.
+   */
+  readonly isDamaged?: boolean;
 }
 
 export interface SyncInitialization {

@@ -14,7 +14,10 @@ import { defaultBookWritingContext } from "@/domain/books/writing-contexts";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
-import { assertWorkspaceStableId } from "@/domain/core/workspace-ids";
+import {
+  assertWorkspaceStableId,
+  createDeterministicWorkspaceIdFactory,
+} from "@/domain/core/workspace-ids";
 import type { BookType } from "@/domain/core/workspace-records";
 import {
   PROJECT_PREFIX,
@@ -225,6 +228,49 @@ function firstSection(
     characterState,
     createdAt: now,
     updatedAt: now,
+  };
+}
+
+/** How many sections a book may have. */
+const MAX_SECTIONS = 100;
+
+/** A short story that holds texts of which nothing but their order is known. */
+export function createFoundTextsTemplate(
+  input: BookTemplateInput,
+  texts: readonly string[],
+): BookTemplate {
+  const template = createShortProjectTemplate(input);
+  const perSection = Math.ceil(texts.length / MAX_SECTIONS);
+  const nextId = createDeterministicWorkspaceIdFactory(`${input.projectId}_found`);
+  const create: Factory = {
+    id: (kind) => nextId.next(kind),
+    document: (title, path) => newDocument(nextId.next("doc"), title, path, input.now),
+  };
+  const found = Array.from({ length: Math.ceil(texts.length / perSection) }, (_, at) => {
+    const text = texts.slice(at * perSection, (at + 1) * perSection).join("\n\n");
+    const [firstLine = ""] = text.replace(/^[\s\p{Cc}#]+/u, "").split("\n", 1);
+    const opening = [...firstLine.replace(/\p{Cc}/gu, "")].slice(0, 20).join("");
+    const section = { title: `${at + 1} ${opening}`.trim(), file: `found-${at + 1}` };
+    return { text, section: firstSection(section, at + 1, create, input.now) };
+  });
+  const sections = found.map(({ section }) => section);
+  const [opening] = sections;
+  if (!opening) throw new Error("There are no texts.");
+  const manifest = parse(bookProjectManifestSchema, {
+    ...template.manifest,
+    draft: { ...template.manifest.draft, sections },
+  });
+  return {
+    ...template,
+    manifest,
+    files: new Map([
+      ...template.files,
+      [MANIFEST_FILE, serializeJson(manifest)],
+      ...bookFileReferences(manifest).map(({ path }) => [path, ""] as const),
+      ...found.map(({ text, section }) => [section.body.path, text] as const),
+    ]),
+    initialDocument: bookSelection(manifest, opening.body),
+    tree: projectBookWorkspaceTree(manifest),
   };
 }
 

@@ -28,7 +28,7 @@ import {
   syncItemDirection,
   titleOf,
 } from "@/domain/sync/plan";
-import type { SyncInventory } from "@/domain/sync/ports";
+import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
 import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
 import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
@@ -43,7 +43,7 @@ import { withoutCache } from "./contents";
 import type { SyncEngineOptions, SyncRunState, SyncWork } from "./options";
 import { damageReporters, publishSync } from "./publish";
 import type { SyncRemote } from "./remote";
-import { itemsByKey, unsupportedIssue } from "./status";
+import { isStored, itemsByKey, unreadableIssue } from "./status";
 import {
   damagedIssue,
   preserveSync,
@@ -110,6 +110,8 @@ class SyncRun {
   private readonly accepted = new Map<string, SyncBaseline>();
   /** Their conversations are gone with them, which is no deletion for conversation sync to publish. */
   private readonly removedKeys = new Set<string>();
+  /** Damaged here, and adopted from the storage. */
+  private readonly repairedKeys = new Set<string>();
   private readonly counts = { completed: 0, total: 0, uploaded: 0, downloaded: 0 };
   private readonly damagedDevices = new Set<string>();
   private damageReporters: readonly SyncCommit[] = [];
@@ -145,7 +147,10 @@ class SyncRun {
     reportFileProgress(remote, state);
     this.damageReporters = await damageReporters(this.metadata, options.runtime);
 
-    this.addIssues(...inventory.issues.map(unsupportedIssue));
+    for (const issue of inventory.issues) {
+      if (this.isRepaired(issue)) this.repairedKeys.add(issue.key);
+      else this.addIssues(unreadableIssue(issue, this.metadata));
+    }
     if (request.adoption) this.keepIssuesBesideAdoption();
     const index = indexSyncCandidates(devices, excludedKeys);
     const subjects = this.subjectsOf(locals, index, new Set(excludedKeys));
@@ -186,6 +191,12 @@ class SyncRun {
       !this.hasIssue(key) && !(key === FIRST_SYNC_KEY && firstSyncConfirmed);
     this.addIssues(...pendingIssues.filter(isOpen));
     await this.store({ pendingIssues: this.state.issues });
+  }
+
+  /** The author has the storage's version repair a damaged item. */
+  private isRepaired({ key, isDamaged }: SyncInventoryIssue): boolean {
+    const isAdopted = this.request.adoption?.side === "remote" && this.isRequested(key);
+    return isAdopted && isDamaged === true && isStored(key, this.metadata);
   }
 
   private keepIssuesBesideAdoption(): void {
@@ -326,6 +337,11 @@ class SyncRun {
       return { ...merged, item: merged.merged, issue: null };
     }
     const whole = adoptSyncItem({ side, key, local, metadata: this.metadata, plan: merged });
+    const last = subject.baseline?.item;
+    // Perhaps only this device has ever uploaded it.
+    if (whole.issue && last && this.repairedKeys.has(key)) {
+      return { ...whole, item: last, issue: null };
+    }
     if (whole.issue || !direction.download || !local || !whole.item) return whole;
     const item = merged.issue ? resolveSyncVersion(merged.issue, whole.item) : merged.item;
     return (await this.isValid(item)) ? { ...whole, item } : whole;

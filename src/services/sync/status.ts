@@ -29,7 +29,9 @@ export async function readSyncStatus(
     items: itemRows(metadata, inventory),
     issues: [
       ...pendingIssues.map(redactSyncIssue),
-      ...inventory.issues.filter(({ key }) => !pendingKeys.has(key)).map(unsupportedIssue),
+      ...inventory.issues
+        .filter(({ key }) => !pendingKeys.has(key))
+        .map((issue) => unreadableIssue(issue, metadata)),
     ],
     devices: metadata.devices.map(({ commit }) => ({
       id: commit.deviceId,
@@ -44,8 +46,23 @@ export async function readSyncStatus(
   };
 }
 
-export function unsupportedIssue({ key, title, message }: SyncInventoryIssue): SyncIssue {
-  return syncIssue({ key, title, message, reason: "unsupported" });
+/** A damaged item that the storage has can be adopted from there. */
+export function unreadableIssue(
+  { key, title, message, isDamaged }: SyncInventoryIssue,
+  metadata: SyncMetadata,
+): SyncIssue {
+  const named = title ?? metadata.baselines[key]?.revision.title ?? "无法读取的作品或资料库";
+  if (!isDamaged || !isStored(key, metadata)) {
+    return syncIssue({ key, title: named, message, reason: "unsupported" });
+  }
+  const advice =
+    "本机的文件已损坏，其他内容照常同步。点“采用远端”可从网盘取回结构和缺少的文件，本机完好的正文会保留。";
+  return syncIssue({ key, title: named, message: advice, reason: "conflict" });
+}
+
+/** Whether the storage or this device's own records have a version of the item. */
+export function isStored(key: string, { baselines, devices }: SyncMetadata): boolean {
+  return Boolean(baselines[key]?.item) || devices.some(({ commit }) => commit.items[key]?.files);
 }
 
 export function itemsByKey(items: readonly SyncItem[]): ReadonlyMap<string, SyncItem> {

@@ -149,13 +149,16 @@ export function importSyncBook(
   return { manifest, identity: nextIdentity, files };
 }
 
+/** The book is whole, but other devices couldn't take it. */
+export class UnportableBookError extends SyncItemValidationError {}
+
 /** The structure dialog allows stages that the portable book doesn't, so say which one to change. */
 function assertStagesPortable({ plotStages }: BookProjectManifest): void {
   const most = PORTABLE_STAGE_TITLE_MAX_LENGTH;
   const stage = plotStages.find(({ title, description }) => !description || title.length > most);
   if (!stage) return;
   const fault = stage.description ? `的名称超过 ${most} 字` : "还没有填写说明";
-  throw new SyncItemValidationError(
+  throw new UnportableBookError(
     [PROJECT_MANIFEST_FILE],
     `剧情结构“${stage.title}”${fault}，此作品暂不能同步；请在“结构管理”中修改后重试。`,
   );

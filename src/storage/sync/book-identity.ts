@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import type { RecordOf } from "@/domain/core/schema";
+import { parse, type RecordOf } from "@/domain/core/schema";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { type PortableBook, portableBookSchema } from "@/domain/sync/portable-book";
 
@@ -45,6 +45,19 @@ export function bookIdentityFromLegacy(
   note("section", draft.sections);
   if (characterStructure.format === "list") note("character", characterStructure.items);
   return bookIdentity(manifest.id, toPortable, source);
+}
+
+/** For a book whose identity can't be read. One that was made here keeps the ids it has. */
+export function newBookIdentity(projectId: string, portable: unknown): SyncBookIdentity {
+  const source = parse(portableBookSchema, portable);
+  if (source.id !== projectId) return bookIdentityFromLegacy({ id: projectId }, source);
+  const { characterStructure: characters, plotStages, draft } = source;
+  const named = [
+    ...plotStages,
+    ...draft.sections,
+    ...(characters.format === "list" ? characters.items : []),
+  ];
+  return bookIdentity(projectId, new Map(named.map(({ id }) => [id, id])), source);
 }
 
 export function bookIdentity(

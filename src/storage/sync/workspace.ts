@@ -26,6 +26,8 @@ import { InitializationSwap } from "./initialization/swap";
 import { assertNoPendingInitialization, INITIALIZATION_INTENT } from "./initialization/targets";
 import { SYNC_PROJECT_PARENT_BY_KIND } from "./projects/folders";
 import {
+  type DamagedProject,
+  isDamage,
   type LocatedProject,
   type ProjectLocation,
   SyncProjectReader,
@@ -33,7 +35,12 @@ import {
 } from "./projects/reader";
 import { assertStorableFiles } from "./projects/storable-files";
 import { SyncProjectValidator } from "./projects/validation";
-import { assertFolderIsFree, planSyncRemoval, planSyncWrite } from "./projects/write-plan";
+import {
+  assertFolderIsFree,
+  planSyncRemoval,
+  planSyncRepair,
+  planSyncWrite,
+} from "./projects/write-plan";
 import type { SyncWriteBlock } from "./write-block";
 import { SYNC_WRITE_INTENT, type SyncChange, SyncWriteIntent } from "./write-intent";
 
@@ -70,7 +77,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
 
   constructor(private readonly options: MobileSyncWorkspaceOptions) {
     const { backend, block, shortened } = options;
-    this.reader = new SyncProjectReader(backend, this.validator, block, shortened);
+    const registeredId = (root: string) => this.registeredId(root);
+    this.reader = new SyncProjectReader(backend, this.validator, block, registeredId, shortened);
     this.intent = new SyncWriteIntent({
       ...options,
       afterRemoval: (root) => this.unregisterLibrary(root),
@@ -109,7 +117,10 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     assertStorableFiles(item.files);
   }
 
-  /** Writes `next`, or removes the project, but only while it still holds what `expected` does. */
+  /**
+   * Writes `next`, or removes the project, but only while it still holds what `expected` does. Null
+   * also stands for a damaged one, which `next` repairs.
+   */
   async apply(key: string, expected: SyncItem | null, next: SyncItem | null): Promise<void> {
     const { queue, catalogQueueKey, registries } = this.options;
     if (next !== null) {
@@ -121,6 +132,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     await this.settleRootText(key, location);
     await queue.enqueue(catalogQueueKey, async () => {
       await queue.enqueue(location?.localId ?? next?.id ?? key, async () => {
+        const damaged = next && location && (await this.readDamaged(location, expected));
+        if (damaged) return this.repair(next, damaged);
         const current = await this.readExpected(key, location, expected);
         if (next !== null) await this.write(next, current);
         else if (current) await this.commit(planSyncRemoval(current.root, key, this.options.now()));
@@ -140,6 +153,7 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   async conversationTarget(key: string): Promise<ConversationSyncTarget | null> {
     const location = isWorkKey(key) ? await this.reader.locate(key) : null;
     if (!location?.workspaceType) return null;
+    if (location.damage) throw unreadableProject(location.damage);
     const { root, kind, localId, workspaceType } = location;
     const isInPlace = root === joinWorkspacePath(SYNC_PROJECT_PARENT_BY_KIND[kind], localId);
     return isInPlace ? { workspaceType, projectId: localId } : null;
@@ -189,10 +203,37 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     if (!sameSyncContent(expected, current?.item ?? null)) {
       throw new QuillmereError("busy", "正文已发生新修改，请重新同步。");
     }
-    if (current && (await hasPendingTransaction(this.options.backend, current.root))) {
-      throw new QuillmereError("busy", "作品仍有未完成的写入，请先恢复。");
-    }
+    if (current) await this.assertNoTransaction(current.root);
     return current;
+  }
+
+  private async assertNoTransaction(root: string): Promise<void> {
+    if (!(await hasPendingTransaction(this.options.backend, root))) return;
+    throw new QuillmereError("busy", "作品仍有未完成的写入，请先恢复。");
+  }
+
+  /** Null unless the author asks for another version of a project whose files are damaged. */
+  private async readDamaged(location: ProjectLocation, expected: SyncItem | null) {
+    if (expected !== null) return null;
+    try {
+      await this.reader.read(location.root, location.kind);
+      return null;
+    } catch (failure) {
+      return isDamage(failure) ? this.reader.readDamaged(location) : null;
+    }
+  }
+
+  private async repair(next: SyncItem, damaged: DamagedProject): Promise<void> {
+    const { backend, corruptBackup } = this.options;
+    const { root } = damaged;
+    await this.assertNoTransaction(root);
+    const change = planSyncRepair(next, damaged);
+    assertStorableFiles(change.writes, Object.keys(damaged.files));
+    for (const path of Object.keys(change.writes)) {
+      const file = joinWorkspacePath(root, path);
+      if (await backend.exists(file)) await corruptBackup.copy(file);
+    }
+    await this.commit(change);
   }
 
   private async write(item: SyncItem, current: LocatedProject | null): Promise<void> {
@@ -214,6 +255,11 @@ export class MobileSyncWorkspace implements SyncWorkspace {
 
   private commit(change: SyncChange): Promise<void> {
     return this.withIntentLock(() => this.intent.commitMobileSync(change));
+  }
+
+  private async registeredId(root: string): Promise<string | undefined> {
+    const libraries = (await this.options.registries.loadStoredCatalog())?.libraryProjects ?? [];
+    return libraries.find(({ projectPath }) => projectPath === root)?.id;
   }
 
   /**

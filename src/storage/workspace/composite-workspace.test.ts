@@ -98,12 +98,13 @@ describe("a damaged file is reported and kept, and every other work opens", () =
     },
     ...["quillmere.json", "long/index.json"].map((file) => ({
       file: `${NOVEL}/${file}`,
-      works: ["雨夜"],
+      works: ["雨夜", expect.stringContaining("找回的文字")],
       warnings: [
         "长篇注册表已根据项目索引自动同步。",
         expect.any(String),
         lost,
         opened("人物设计"),
+        expect.stringContaining("其中的文字已复制"),
       ],
     })),
     {
@@ -146,7 +147,7 @@ describe("a damaged file is reported and kept, and every other work opens", () =
     const started = await start();
     expect(started).toMatchObject({ works, warnings, hasChat });
     expect(Object.values(await textsIn(backend))).toContain(text);
-    if (!locked && works.length === 2) {
+    if (!locked && works.includes("灯塔") && works.length === 2) {
       const again = await start();
       expect(again.warnings).toEqual([]);
       await again.documents.save(SECTION, "雨停了。");
@@ -473,8 +474,10 @@ describe("a root text that cannot be imported yet", () => {
     await start(first);
     await storageOn(first).backend.write(`${OLD_WORK}/quillmere.json`, "{");
     await (await start(first)).root.saveDocument("雨停了。");
-    expect(await start(first)).toMatchObject({ works: ["旧版文稿"], document: "雨停了。" });
-    expect(await storageOn(first).backend.read(OLD_SECTION)).toBe("她推开门。");
+    expect((await start(first)).works).toEqual(["找回的文字：未知作品", "旧版文稿"]);
+    const { backend } = storageOn(first);
+    expect(Object.values(await textsIn(backend, "catalog-projects/books"))).toContain("雨停了。");
+    expect(await backend.read(OLD_SECTION)).toBe("她推开门。");
   });
 });
 

@@ -3,10 +3,12 @@ import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/wo
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { RootContent } from "./legacy/root-content";
 import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/workspace";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./loads";
+import type { LostStructures } from "./lost-structures";
 import type { SyncRecovery } from "./ports";
 import type { ProjectWorkspaceLoad } from "./projects/bootstrap";
 import type { ProjectMutationCoordinator } from "./projects/changes";
@@ -22,6 +24,7 @@ export interface CompositeWorkspaceOptions {
   readonly legacy: FileWorkspaceRepository;
   readonly root: RootContent;
   readonly sync: SyncRecovery;
+  readonly lostStructures: LostStructures;
 }
 
 const PREFERENCES_QUEUE_KEY = "preferences";
@@ -37,7 +40,14 @@ export class CompositeWorkspaceRepository {
 
   /** The load at start-up. It opens another document when the stored one cannot be read. */
   bootstrap(): Promise<WorkspaceBootstrap> {
-    return this.load(() => this.projects.bootstrap());
+    return this.load(async () => {
+      const works = await this.projects.bootstrap();
+      const copied = await this.copyLostTexts(works);
+      if (copied.length === 0) return works;
+      const loaded = await this.projects.reload();
+      const recoveryWarnings = [...works.recoveryWarnings, ...copied.map(recoveryWarning)];
+      return { ...loaded, recoveryWarnings };
+    });
   }
 
   /** The load after a change. It fails when the open document cannot be read. */
@@ -79,6 +89,15 @@ export class CompositeWorkspaceRepository {
     if (selection === null) return this.options.root.setConversationAside();
     await this.options.sync.forgetConversation(selection);
     await this.projects.documents.setConversationAside(selection);
+  }
+
+  private copyLostTexts({ trees, catalogScan }: ProjectWorkspaceLoad) {
+    const works = trees.map(({ workspaceType, projectId }) =>
+      projectRootPath(workspaceType, projectId),
+    );
+    const libraries = catalogScan.registrations.map(({ projectPath }) => projectPath);
+    const known = new Set([...works, ...libraries]);
+    return this.options.lostStructures.copyTexts(known).catch(() => []); // the next start tries again
   }
 
   /** A load may write the preferences, so it holds their lock. */

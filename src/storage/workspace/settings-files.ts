@@ -100,7 +100,10 @@ export class SettingsFiles {
 class SettingsRecord<T> {
   /** What was last read or saved, for a reload whose read fails. */
   private loaded: T | undefined;
-  /** The app runs on defaults, which must not replace what the device failed to read. */
+  /**
+   * The app runs on defaults, which must not replace what the device failed to read. That lasts until
+   * the app is opened again: a later load may succeed without reaching the screen.
+   */
   private isUnread = false;
 
   constructor(
@@ -113,7 +116,6 @@ class SettingsRecord<T> {
   async load(warnings: string[]): Promise<T> {
     try {
       this.loaded = await this.open(warnings);
-      this.isUnread = false;
       return this.loaded;
     } catch {
       if (this.loaded !== undefined) return this.loaded;

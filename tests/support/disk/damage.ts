@@ -9,13 +9,16 @@ import { memoryPlatform } from "@/platform/memory/platform";
 import { required } from "../required";
 import { storageOn, textsIn } from "../storage/files";
 
-export type Damage = (text: string) => string;
+/** Null for a file that is gone. */
+export type Damage = (text: string) => string | null;
 
 export const DAMAGES = {
   emptied: () => "",
   "cut in half": (text) => text.slice(0, text.length / 2),
   zeroed: (text) => "\0".repeat(text.length),
 } as const satisfies Readonly<Record<string, Damage>>;
+
+export const gone: Damage = () => null;
 
 export interface DamagedFile {
   readonly path: string;
@@ -30,12 +33,19 @@ export async function damageFiles(
 ): Promise<readonly DamagedFile[]> {
   const { backend } = storageOf(disk);
   const damaged: DamagedFile[] = [];
+  let matched = 0;
   for (const [path, text] of Object.entries(await textsIn(backend))) {
     if (!pattern.test(path)) continue;
-    damaged.push({ path, text: damage(text) });
-    await backend.write(path, damage(text));
+    const left = damage(text);
+    if (left === null) {
+      await backend.delete(path);
+    } else {
+      damaged.push({ path, text: left });
+      await backend.write(path, left);
+    }
+    matched += 1;
   }
-  if (damaged.length === 0) throw new Error(`No file matches ${pattern}.`);
+  if (matched === 0) throw new Error(`No file matches ${pattern}.`);
   return damaged;
 }
 

@@ -5,7 +5,9 @@ import { conversationSessions } from "@/domain/conversation/sessions";
 import { WORKSPACE_TYPES } from "@/domain/core/workspace-records";
 import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { editableSelections } from "@/storage/workspace/session-recovery";
+import { DAMAGES, storageOf } from "../disk/damage";
 import { NO_FAULTS } from "../disk/faulty-device";
+import { textsIn } from "../storage/files";
 import { ROOT_DOCUMENT_ID, wordsIn } from "./inspection";
 import { STRUCTURE_ACTIONS } from "./structure-actions";
 import type { WalkAction, Walker } from "./walker";
@@ -31,6 +33,7 @@ export const WALK_ACTIONS: Readonly<Record<string, WalkAction>> = {
   "toggle auto-save": { weight: 1, run: toggleAutoSave },
   "leave and return": { weight: 3, run: leaveAndReturn },
   "type, leave and be killed": { weight: 4, run: leaveAndBeKilled },
+  "find a damaged file": { weight: 2, run: findDamagedFile },
   restart: { weight: 8, run: (walker) => walker.restart(walker.device.faults) },
 };
 
@@ -39,6 +42,29 @@ async function type(walker: Walker): Promise<void> {
     walker.type();
     await walker.wait(walker.dice.pick([0, 300, 600, 600]) ?? 0);
   } while (walker.dice.chance(30));
+}
+
+/** Records that hold no word, texts, and chats. A damaged structure gives the author a copy of the texts. */
+const DAMAGED_FILES =
+  /registry\.json$|workspace-session|proposal-index|agent-resources|questions\/|books\/.*(\.md|conversation\.json)$/;
+
+async function findDamagedFile(walker: Walker): Promise<void> {
+  const { dice, model, log } = walker;
+  await walker.restart(NO_FAULTS, async (disk) => {
+    const texts = Object.entries(await textsIn(storageOf(disk).backend));
+    const found = dice.pick(texts.filter(([path]) => DAMAGED_FILES.test(path)));
+    if (found === undefined) return;
+    const [path, text] = found;
+    const [name, damage] = dice.pick(Object.entries(DAMAGES)) ?? ["emptied", DAMAGES.emptied];
+    log.push(`  ${name}: ${path}`);
+    // A chat's words lie in files of their own, which nothing finds without it.
+    const folder = path.replace(/\.json$/, "-data/");
+    const chat = path.endsWith("conversation.json")
+      ? texts.filter(([one]) => one.startsWith(folder))
+      : [];
+    model.release(wordsIn([text, ...chat.map(([, one]) => one)].join()));
+    await storageOf(disk).backend.write(path, damage(text));
+  });
 }
 
 async function erase(walker: Walker): Promise<void> {

@@ -5,6 +5,7 @@ import type { Outcome } from "@/application/outcome";
 import type { AppStore } from "@/application/store";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import type { MemoryDisk } from "@/platform/memory/files";
 import type { Random } from "@/platform/platform";
 import { type FaultPlan, FaultyDevice } from "../disk/faulty-device";
 import type { Dice } from "./dice";
@@ -43,10 +44,12 @@ export class Walker {
     return this.store.getState();
   }
 
-  /** Kills the app in this instant and starts it again. */
-  async restart(faults: FaultPlan): Promise<void> {
+  /** Kills the app in this instant and starts it again, perhaps on a disk with a damaged file. */
+  async restart(faults: FaultPlan, damage = async (_disk: MemoryDisk) => {}): Promise<void> {
     vi.clearAllTimers();
     this.device = this.device.restarted();
+    await this.device.platform.claimWorkspace();
+    await damage(this.device.disk);
     this.device.faults = faults;
     this.model.beingErased = [];
     this.agent = new ScriptedModel();

@@ -56,7 +56,13 @@ export async function stageWorkspace(
       write(joinWorkspacePath(root, path), text),
     );
   }
-  await assertHoldsExactly(new SyncProjectReader(staging, validator, new SyncWriteBlock()), items);
+  const reader = new SyncProjectReader(
+    staging,
+    validator,
+    new SyncWriteBlock(),
+    async () => undefined,
+  );
+  await assertHoldsExactly(reader, items);
 
   await write(DOCUMENT_FILE_NAME, "");
   await write(CONVERSATION_FILE_NAME, canonicalFile(createEmptyConversation(now())));

@@ -3,8 +3,8 @@ import { catalogProjectManifestSchema } from "@/domain/catalog/manifests";
 import { QuillmereError } from "@/domain/core/app-error";
 import { isRecord } from "@/domain/core/is-record";
 import { areDistinct } from "@/domain/core/lists/distinct";
-import { parse } from "@/domain/core/schema";
-import type { WorkspaceType } from "@/domain/core/workspace-records";
+import { parse, safeParse } from "@/domain/core/schema";
+import { projectMatchesWorkspaceType, type WorkspaceType } from "@/domain/core/workspace-records";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
 import { SyncItemValidationError } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
@@ -12,14 +12,14 @@ import { syncKey } from "@/domain/sync/item";
 import { portableBookSchema } from "@/domain/sync/portable-book";
 import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import { joinWorkspacePath, workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
 import {
   PROJECT_AGENT_RESOURCES_FILE,
   PROJECT_MANIFEST_FILE,
 } from "@/storage/files/layout/project-paths";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import type { ShortenedTexts } from "@/storage/files/shortened-texts";
-import { canonicalFile, exportSyncBook } from "@/storage/sync/book-bridge";
+import { canonicalFile, exportSyncBook, UnportableBookError } from "@/storage/sync/book-bridge";
 import {
   bookIdentityFromLegacy,
   DESKTOP_BOOK_MANIFEST,
@@ -44,6 +44,8 @@ export interface ProjectLocation {
   readonly kind: SyncProjectKind;
   /** Null for a library or group. */
   readonly workspaceType: WorkspaceType | null;
+  /** Why its manifest can't be read, if so. */
+  readonly damage?: unknown;
 }
 
 export interface LocatedProject {
@@ -52,6 +54,15 @@ export interface LocatedProject {
   /** As they are stored: a book's manifest here is the local one. */
   readonly files: SyncFiles;
   readonly book?: { readonly manifest: BookProjectManifest; readonly identity: SyncBookIdentity };
+}
+
+/** What is left of a project that can't be read. */
+export interface DamagedProject {
+  readonly root: string;
+  readonly files: SyncFiles;
+  /** Null for a novel, library or group, and for a book that was made here. */
+  readonly identity: SyncBookIdentity | null;
+  readonly localId: string;
 }
 
 /** Sees the works, libraries and groups of a workspace as sync items. It takes no lock. */
@@ -68,6 +79,8 @@ export class SyncProjectReader {
     private readonly backend: FileTreeBackend,
     private readonly validator: SyncProjectValidator,
     private readonly block: SyncWriteBlock,
+    /** Names the library or group in a folder whose manifest is damaged. */
+    private readonly registeredId: (root: string) => Promise<string | undefined>,
     private readonly shortened?: ShortenedTexts,
   ) {
     this.files = new SyncFileReader(backend);
@@ -107,6 +120,13 @@ export class SyncProjectReader {
     return project;
   }
 
+  async readDamaged({ root, kind, localId }: ProjectLocation): Promise<DamagedProject> {
+    const files = await this.files.readMobileSyncFiles(root);
+    const json = kind === "book" ? await this.readable(root, SYNC_BOOK_IDENTITY) : null;
+    const identity = safeParse(syncBookIdentitySchema, json);
+    return { root, files, localId, identity: identity.success ? identity.output : null };
+  }
+
   /** Caches the texts that were just written. The caller must still hold the project's lock. */
   async cacheWritten(root: string, texts: SyncFiles): Promise<void> {
     // Otherwise the next listing reads the files; the write has succeeded all the same.
@@ -117,7 +137,7 @@ export class SyncProjectReader {
     return syncKey({ kind, id: (await this.identify(root, kind)).id });
   }
 
-  /** Finds an item's folder by the manifests alone. */
+  /** Finds an item's folder by the manifests alone, or by what names one whose manifest is damaged. */
   async locate(key: string): Promise<ProjectLocation | null> {
     const kind = projectKindOfKey(key);
     if (kind === undefined) return null;
@@ -126,9 +146,12 @@ export class SyncProjectReader {
       try {
         const { id, ...local } = await this.identify(root, kind);
         if (syncKey({ kind, id }) === key) matches.push({ root, kind, ...local });
-      } catch (cause) {
+      } catch (damage) {
         const { id } = await this.fallbackIdentity(root, kind);
-        if (syncKey({ kind, id }) === key) throw unreadableProject(cause);
+        if (syncKey({ kind, id }) !== key) continue;
+        const name = workspaceBaseName(root);
+        const workspaceType = workTypeOf(kind, name);
+        matches.push({ root, kind, localId: workspaceType ? name : id, workspaceType, damage });
       }
     }
     if (matches.length > 1) throw duplicateIdentity();
@@ -167,29 +190,42 @@ export class SyncProjectReader {
       failure instanceof SyncItemValidationError
         ? failure.message
         : "此作品结构不兼容或文件不完整，本次不参与同步。";
-    return { key: syncKey({ kind, id }), title, message };
+    return { key: syncKey({ kind, id }), title, message, isDamaged: isDamage(failure) };
   }
 
   /** Names a project that cannot be read. Without its key, sync would take it for deleted. */
   private async fallbackIdentity(root: string, kind: SyncProjectKind) {
-    const portable =
-      kind === "book"
-        ? ((await this.readJson(root, SYNC_BOOK_IDENTITY)) ??
-          (await this.readJson(root, DESKTOP_BOOK_MANIFEST)))
-        : null;
-    const json = portable ?? (await this.readJson(root, PROJECT_MANIFEST_FILE));
-    const { portableId, id, title } = isRecord(json) ? json : NO_FIELDS;
-    const found = portableId ?? id;
+    const receivedFiles = kind === "book" ? [SYNC_BOOK_IDENTITY, DESKTOP_BOOK_MANIFEST] : [];
+    const received = await Promise.all(receivedFiles.map((name) => this.readable(root, name)));
+    const portable = received.find(isRecord);
+    const manifest = await this.readable(root, PROJECT_MANIFEST_FILE);
+    const { portableId, id } = portable ?? (isRecord(manifest) ? manifest : NO_FIELDS);
+    const isNameless = received.includes(UNREADABLE) && portable === undefined;
+    const found = isNameless
+      ? undefined
+      : (portableId ?? id ?? (await this.idOfFolder(root, kind)));
     if (typeof found !== "string" || found === "") {
       throw new QuillmereError("storage", "本机目录无法识别，已停止同步以保护数据。");
     }
-    return { id: found, title: typeof title === "string" ? title : found };
+    const titled = [manifest, portable?.source, portable].filter(isRecord);
+    const title = titled.map((json) => json.title).find((one) => typeof one === "string");
+    return { id: found, title: title ?? null };
+  }
+
+  /** A work's folder is named by its id, and a library's by its title. */
+  private async idOfFolder(root: string, kind: SyncProjectKind): Promise<string | undefined> {
+    const name = workspaceBaseName(root);
+    return workTypeOf(kind, name) ? name : this.registeredId(root);
   }
 
   /** What goes into a book's item without being one of its files. */
   private readSideFiles(root: string): Promise<readonly unknown[]> {
     const names = [SYNC_BOOK_IDENTITY, DESKTOP_BOOK_MANIFEST, PROJECT_AGENT_RESOURCES_FILE];
     return Promise.all(names.map((name) => this.readJson(root, name)));
+  }
+
+  private readable(root: string, name: string): Promise<unknown> {
+    return this.readJson(root, name).catch(() => UNREADABLE);
   }
 
   /** Null when there is no file. */
@@ -199,6 +235,19 @@ export class SyncProjectReader {
 }
 
 const NO_FIELDS: Readonly<Record<string, unknown>> = {};
+const UNREADABLE = Symbol("unreadable");
+
+/** Null for a library or group, and for a folder that is no work's. */
+function workTypeOf(kind: SyncProjectKind, folder: string): WorkspaceType | null {
+  if (kind !== "book" && kind !== "long-book") return null;
+  const types = kind === "book" ? (["short", "script"] as const) : (["long"] as const);
+  return types.find((type) => projectMatchesWorkspaceType(folder, type)) ?? null;
+}
+
+/** Whether a project that can't be read may be repaired. What the device fails to read may be whole. */
+export function isDamage(failure: unknown): boolean {
+  return !(failure instanceof QuillmereError || failure instanceof UnportableBookError);
+}
 
 export function unreadableProject(cause: unknown): QuillmereError {
   return new QuillmereError("storage", "此作品不可读，已暂停写入。", { cause });

@@ -1,3 +1,4 @@
+import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { AgentResourceBindings } from "@/domain/catalog/resource-bindings";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -13,10 +14,11 @@ import {
   projectRootPath,
 } from "@/storage/files/layout/project-paths";
 import { canonicalFile, importSyncBook } from "@/storage/sync/book-bridge";
+import { newBookIdentity, type SyncBookIdentity } from "@/storage/sync/book-identity";
 import type { SyncChange } from "@/storage/sync/write-intent";
 import type { SyncFiles } from "./files";
 import { SYNC_PROJECT_PARENT_BY_KIND } from "./folders";
-import type { LocatedProject } from "./reader";
+import type { DamagedProject, LocatedProject } from "./reader";
 import { manifestJson } from "./validation";
 
 interface LocalProject {
@@ -42,18 +44,31 @@ export function planSyncWrite(
     ...item.files,
     ...records,
   };
-  const changed = Object.entries(wanted).filter(([path, text]) => stored[path] !== text);
-  const isManifest = ([path]: readonly [string, string]) => path === PROJECT_MANIFEST_FILE;
   return {
     root: current?.root ?? newRoot,
-    // The manifest comes last: without it, a half-written folder is not taken for a project.
-    writes: Object.fromEntries([
-      ...changed.filter((file) => !isManifest(file)),
-      ...changed.filter(isManifest),
-    ]),
+    writes: changedFiles(wanted, stored),
     deletes: Object.keys(stored).filter((path) => item.files[path] === undefined),
     removal: null,
   };
+}
+
+/** Brings back the structure of a damaged folder, and its missing texts. Those that are there stay. */
+export function planSyncRepair(item: SyncItem, damaged: DamagedProject): SyncChange {
+  const { root, files, localId } = damaged;
+  const { records } =
+    item.kind === "book"
+      ? localBook(item, damaged.identity ?? newBookIdentity(localId, manifestJson(item.files)))
+      : localProject(item, null);
+  const texts = Object.entries(files).filter(([path]) => path.endsWith(".md"));
+  const wanted = { ...item.files, ...records, ...Object.fromEntries(texts) };
+  return { root, writes: changedFiles(wanted, files), deletes: [], removal: null };
+}
+
+/** The manifest comes last: without it, a half-written folder is not taken for a project. */
+function changedFiles(wanted: SyncFiles, stored: SyncFiles): SyncFiles {
+  const { [PROJECT_MANIFEST_FILE]: manifest, ...others } = wanted;
+  const all = { ...others, ...(manifest !== undefined && { [PROJECT_MANIFEST_FILE]: manifest }) };
+  return Object.fromEntries(Object.entries(all).filter(([path, text]) => stored[path] !== text));
 }
 
 /** Moves the folder into the recovery area, with its conversations. Nothing is deleted. */
@@ -68,8 +83,11 @@ export async function assertFolderIsFree(backend: FileTreeBackend, root: string)
 
 function localProject(item: SyncItem, current: LocatedProject | null): LocalProject {
   switch (item.kind) {
-    case "book":
-      return localBook(item, current);
+    case "book": {
+      const { identity, manifest: stored } = current?.book ?? {};
+      const { manifest, records } = localBook(item, identity, stored);
+      return { newRoot: projectRootPath(manifest.bookType, manifest.id), records };
+    }
     case "long-book":
       return { newRoot: projectRootPath("long", item.id), records: {} };
     case "model-config":
@@ -84,12 +102,8 @@ function localProject(item: SyncItem, current: LocatedProject | null): LocalProj
   }
 }
 
-function localBook(item: SyncItem, current: LocatedProject | null): LocalProject {
-  const { manifest, identity, files } = importSyncBook(
-    manifestJson(item.files),
-    current?.book?.identity,
-    current?.book?.manifest,
-  );
+function localBook(item: SyncItem, known?: SyncBookIdentity, current?: BookProjectManifest) {
+  const { manifest, identity, files } = importSyncBook(manifestJson(item.files), known, current);
   const { linkedMaterialIdsByKind, linkedSkillIdsByKind, updatedAt } = identity.source;
   const bindings: AgentResourceBindings = {
     schemaVersion: 1,
@@ -100,10 +114,8 @@ function localBook(item: SyncItem, current: LocatedProject | null): LocalProject
     linkedMaterialIdsByKind,
     linkedSkillIdsByKind,
   };
-  return {
-    newRoot: projectRootPath(manifest.bookType, manifest.id),
-    records: { ...files, [PROJECT_AGENT_RESOURCES_FILE]: canonicalFile(bindings) },
-  };
+  const records = { ...files, [PROJECT_AGENT_RESOURCES_FILE]: canonicalFile(bindings) };
+  return { manifest, records };
 }
 
 /** The revision counts this device's writes, so that an open editor's revision goes stale. */

@@ -1,0 +1,117 @@
+import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
+import { PROJECT_PREFIX } from "@/domain/core/workspace-records";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
+import { type BookTemplate, createFoundTextsTemplate } from "@/domain/templates/book-template";
+import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
+import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import { CATALOG_PROJECT_PARENTS } from "@/storage/files/layout/catalog-paths";
+import {
+  CATALOG_PROJECTS_DIRECTORY,
+  LONG_PROJECTS_DIRECTORY,
+  PROJECT_AGENTS_FILE,
+  PROJECT_MANIFEST_FILE,
+} from "@/storage/files/layout/project-paths";
+import { listWorkFolders } from "@/storage/files/layout/work-folders";
+import { mapWithPauses } from "@/storage/files/map-concurrently";
+import { jsonIn } from "@/storage/files/validated-json";
+import type { SyncWriteBlock } from "@/storage/sync/write-block";
+
+const PARENTS = [
+  CATALOG_PROJECTS_DIRECTORY,
+  LONG_PROJECTS_DIRECTORY,
+  CATALOG_PROJECT_PARENTS["material-library"],
+  CATALOG_PROJECT_PARENTS["skill-library"],
+];
+/** In the folder of a work whose texts have been copied. Sync leaves it out. */
+const COPIED_MARKER = ".quillmere-texts-copied";
+/** Where works keep other files than the author's texts. */
+const OTHER_FOLDERS = new Set(["transactions", "agent", "mobile-legacy", "conversation-data"]);
+
+export interface LostStructuresOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  readonly syncBlock: SyncWriteBlock;
+  readonly projects: { importLegacyV1(template: BookTemplate): Promise<void> };
+  /** The unique part of a new id. */
+  createToken(): string;
+  now(): string;
+}
+
+/**
+ * Works and libraries whose structure is damaged while their texts are whole. Their folders stay as they
+ * are, since sync may bring the structure back; the author gets a copy of the texts as a short story.
+ */
+export class LostStructures {
+  constructor(private readonly options: LostStructuresOptions) {}
+
+  /** Gives a warning for each folder whose texts were copied. `known` are those that open. */
+  async copyTexts(known: ReadonlySet<string>): Promise<readonly string[]> {
+    const { backend, syncBlock } = this.options;
+    const warnings: string[] = [];
+    for (const parent of PARENTS) {
+      for (const { path } of await listWorkFolders(backend, parent)) {
+        if (known.has(path) || syncBlock.blocks(path)) continue;
+        const marker = joinWorkspacePath(path, COPIED_MARKER);
+        const isNovel = parent === LONG_PROJECTS_DIRECTORY;
+        if ((await backend.exists(marker)) || !(await this.isDamaged(path, isNovel))) continue;
+        const title = await this.copyFolder(path);
+        if (title === null) continue;
+        await this.options.writer.write(marker, "");
+        warnings.push(
+          `一部作品或资料库的结构文件已损坏，暂时无法打开；其中的文字已复制到新作品“${title}”。如果同步过，可在“双端同步”中采用远端，取回原来的结构。`,
+        );
+      }
+    }
+    return warnings;
+  }
+
+  /** Read anew: what the device failed to read before is not known to be damaged. */
+  private async isDamaged(root: string, isNovel: boolean): Promise<boolean> {
+    const { backend } = this.options;
+    const names = [PROJECT_MANIFEST_FILE, ...(isNovel ? [LONG_WORKSPACE_INDEX_PATH] : [])];
+    for (const name of names) {
+      const path = joinWorkspacePath(root, name);
+      if (!(await backend.exists(path))) return true;
+      if (jsonIn(await backend.read(path)) === undefined) return true;
+    }
+    return false;
+  }
+
+  /** Null when there is no text. */
+  private async copyFolder(root: string): Promise<string | null> {
+    const { backend, projects, createToken, now } = this.options;
+    const paths = (await this.textPaths(root)).sort(NUMBERED.compare);
+    const texts = await mapWithPauses(paths, (path) => backend.read(path));
+    const written = texts.filter((text) => /[^\s\0]/.test(text));
+    if (written.length === 0) return null;
+    const title = `找回的文字：${(await this.titleOf(root)) ?? "未知作品"}`;
+    const projectId = createWorkspaceStableId(PROJECT_PREFIX.short, createToken());
+    const input = { projectId, title, genre: "其他", now: now() };
+    await projects.importLegacyV1(createFoundTextsTemplate(input, written));
+    return title;
+  }
+
+  private async textPaths(folder: string, isRoot = true): Promise<string[]> {
+    const entries = await this.options.backend.listStrict(folder);
+    const nested = await mapWithPauses(entries, async ({ name, path, kind }) => {
+      if (name.startsWith(".") || (isRoot && OTHER_FOLDERS.has(name))) return [];
+      if (kind === "directory") return this.textPaths(path, false);
+      return name.endsWith(".md") && name !== PROJECT_AGENTS_FILE ? [path] : [];
+    });
+    return nested.flat();
+  }
+
+  /** Out of what is left of the manifest, which a scan may have renamed. */
+  private async titleOf(root: string): Promise<string | null> {
+    const { backend } = this.options;
+    for (const { name, path } of await backend.listStrict(root)) {
+      if (!name.startsWith(PROJECT_MANIFEST_FILE)) continue;
+      const title = /"title":\s*"([^"\\]{1,200})"/.exec(await backend.read(path))?.[1];
+      if (title) return title;
+    }
+    return null;
+  }
+}
+
+const NUMBERED = new Intl.Collator("en", { numeric: true });
