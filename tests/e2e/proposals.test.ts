@@ -190,6 +190,57 @@ test("typed words stay: beside a change, and in a conflict until its card has sh
   expect(await button(page, "编辑").isEnabled()).toBe(true);
 });
 
+test.each(["短篇", "长篇"] as const)(
+  "under automatic approval, the author of a %s types on in the text that is changed",
+  async (work) => {
+    const { page, server } = await startChat(
+      await browser.newDevice({ width: 360, height: 640 }),
+      work,
+    );
+    const idOf = ({ body }: RecordedRequest) =>
+      /(?:section_id=|id=)((?:section|chapter)_\w+)/.exec(JSON.stringify(body?.messages))?.[1];
+    const call = (name: string, args: object) => (request: RecordedRequest) => {
+      const target = { id: idOf(request), document: "body" };
+      const kind = work === "短篇" && { kind: "draft_section" };
+      return { toolCalls: [{ name, arguments: { ...kind, ...target, ...args } }] };
+    };
+    const replace = (original_text: string, new_text: string) =>
+      call("edit", { replacements: [{ original_text, new_text }] });
+    const resume: (() => void)[] = [];
+    const pause = () => new Promise<void>((resolve) => resume.push(resolve));
+    server.reply(
+      call("read", {}),
+      (request) => ({ ...replace("甲。", "甲下着雨。")(request), holdUntil: pause() }),
+      call("read", {}),
+      (request) => ({ ...replace("丙。", "丙走了。")(request), holdUntil: pause() }),
+      "改好了。",
+    );
+    await showPage(page, "写作");
+    await manuscript(page).fill("甲。\n\n乙。\n\n丙。");
+    await showPage(page, "聊天");
+    await sendPrompt(page, "改两处");
+
+    await showPage(page, "写作");
+    await manuscript(page).click();
+    await page.keyboard.press("Control+Home");
+    for (const key of ["ArrowDown", "ArrowDown", "End"]) await page.keyboard.press(key);
+    await page.keyboard.type("一");
+    resume.shift()?.();
+    await expectManuscript(page, "甲下着雨。\n\n乙。一\n\n丙。");
+    await page.keyboard.type("二"); // the field has kept its focus and its caret
+    resume.shift()?.();
+    await expectManuscript(page, "甲下着雨。\n\n乙。一二\n\n丙走了。");
+    await page.keyboard.type("三");
+    const text = "甲下着雨。\n\n乙。一二三\n\n丙走了。";
+    await expectManuscript(page, text);
+    await showPage(page, "聊天");
+    await shown(page, "● 全部已保存");
+    await page.reload();
+    await showPage(page, "写作");
+    await expectManuscript(page, text);
+  },
+);
+
 test("an earlier prompt is copied, edited across a look at the text, and sent again", async () => {
   const device = await browser.newDevice();
   await device.grantPermissions(["clipboard-read", "clipboard-write"]);

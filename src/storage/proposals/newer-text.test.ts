@@ -4,6 +4,7 @@ import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records
 import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
+import { FaultyDevice } from "../../../tests/support/disk/faulty-device";
 import { openedDocument } from "../../../tests/support/storage/novels";
 import {
   type AgentRun,
@@ -257,3 +258,27 @@ test("so does the text of a new section in a book", async () => {
   await run.approve(edit);
   expect(await run.text(body)).toBe("二稿");
 });
+
+test.each([
+  { type: "short", id: "book_small", texts: [section(0), section(1)] },
+  {
+    type: "long",
+    id: "longbook_small",
+    texts: [chapterTarget("chapter_6", "body"), chapterTarget("chapter_7", "body")],
+  },
+] as const)(
+  "a change of a $type work that is proposed during an acceptance waits for it",
+  async ({ type, id, texts: [first, second] }) => {
+    const device = new FaultyDevice();
+    await putSmallWorks(device.platform);
+    const run = await agentRunOn(await startProposalStore(device.platform), type, id, "run_2");
+    const edit = await run.rewrite(first, "新文。");
+    let next: Promise<AgentProposal> | undefined;
+    device.faults = ({ path }) => {
+      if (path.includes("transactions/agent-proposal-intent")) next ??= run.stage(deleting(second));
+      return undefined;
+    };
+    expect((await run.approve(edit)).status).toBe("applied");
+    expect((await next)?.status).toBe("pending");
+  },
+);

@@ -133,7 +133,7 @@ describe.each([
     const outcomes = await Promise.allSettled([approve(proposal), approve(proposal)]);
     expect(outcomes.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "rejected"]);
     expect(await stored(proposal)).toMatchObject({ status: "applied", revision: 3 });
-    await expect(approve(proposal)).rejects.toThrow("提案 reservation 不存在、已变化或不唯一。");
+    await expect(approve(proposal)).rejects.toThrow("提案已经更新，请重新检查后再操作。");
   });
 
   test("that fails half-way locks the work until a reload finishes it", async () => {

@@ -35,11 +35,19 @@ export interface AgentStateOptions extends IntentBuilderOptions {
   loadProject(projectId: string): Promise<ProjectIdentity>;
 }
 
+interface FailedApproval {
+  readonly accepting: AgentProposal;
+  readonly decision: ProposalDecision;
+}
+
 /** The author's decisions on proposals and questions, each found by its id among all works. */
 export class AgentStatePortAdapter implements AgentStatePort {
   private readonly storage: AgentStorageFacade;
-  /** Failed approvals that are still "accepting" on disk, since their failure could not be stored. */
-  private readonly unrecordedFailures = new Map<AgentProposal, ProposalDecision>();
+  /**
+   * By proposal, the failed approvals that may still be "accepting" on disk, which can be neither
+   * retried nor rejected: their failure could not be stored yet.
+   */
+  private readonly unrecordedFailures = new Map<string, FailedApproval>();
 
   constructor(private readonly options: AgentStateOptions) {
     this.storage = options.storage;
@@ -129,8 +137,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
       // In a locked work the intent may be on disk: the recovery decides what became of the proposal.
       if (locks.isLocked(accepting.projectId)) throw cause;
       const failure = await this.explained(cause, accepting);
-      this.unrecordedFailures.set(accepting, failureDecision(failure));
-      await this.recordFailures();
+      await this.recordFailure(accepting, failure);
       throw failure;
     }
   }
@@ -144,13 +151,18 @@ export class AgentStatePortAdapter implements AgentStatePort {
     return creation ? new ProposalCreationWaitsError(creation) : failure;
   }
 
+  private recordFailure(accepting: AgentProposal, failure: unknown): Promise<void> {
+    this.unrecordedFailures.set(accepting.id, { accepting, decision: failureDecision(failure) });
+    return this.recordFailures();
+  }
+
   private async recordFailures(): Promise<void> {
-    for (const [accepting, decision] of [...this.unrecordedFailures]) {
+    for (const [id, { accepting, decision }] of [...this.unrecordedFailures]) {
       const isOver = await this.storage.proposals.update(accepting, decision).then(
         () => true,
         (failure) => failure instanceof AgentProposalRevisionConflictError,
       );
-      if (isOver) this.unrecordedFailures.delete(accepting);
+      if (isOver) this.unrecordedFailures.delete(id);
     }
   }
 
@@ -161,14 +173,14 @@ export class AgentStatePortAdapter implements AgentStatePort {
       statusMessage: null,
       decidedAt: this.options.now(),
     } as const;
+    this.unrecordedFailures.delete(current.id); // an earlier attempt hasn't landed
     try {
       return await proposals.update(current, decision);
     } catch (failure) {
       if (failure instanceof AgentProposalRevisionConflictError) throw failure;
-      // A failed write may have landed, and "accepting" can be neither retried nor rejected. If it
-      // hasn't, this update is refused.
+      // A failed write may have landed. If it hasn't, recording its failure is refused.
       const landed = { ...current, ...decision, revision: current.revision + 1 };
-      await proposals.update(landed, failureDecision(failure)).catch(() => {});
+      await this.recordFailure(landed, failure);
       throw failure;
     }
   }
@@ -181,7 +193,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
         .catch(() => null);
       return stored?.revision === proposalRevision ? [stored] : [];
     });
-    return onlyOne(found, "提案 reservation 不存在、已变化或不唯一。");
+    return onlyOne(found, "提案已经更新，请重新检查后再操作。");
   }
 
   private async findQuestion(questionId: string): Promise<AgentQuestion> {

@@ -69,11 +69,21 @@ export function EditorPage({
   const looksLocked = looksBusy || readOnly;
 
   const { mode, selectMode } = useTextViewMode(active, defaultMode, documentKey, focusRequest);
-  const tools = useEditorTools({ active, locked: looksLocked, mode, selectMode, target: text });
-  const position = useDocumentViewportSync(documentKey);
   const inputRef = useRef<EditorInput>(null);
+  const tools = useEditorTools({
+    active,
+    locked: looksLocked,
+    isTyping: () => inputRef.current?.isFocused() === true,
+    mode,
+    selectMode,
+    target: text,
+  });
+  const position = useDocumentViewportSync(documentKey);
   const canType = active && !locked && mode === "edit";
-  const { beginEditing, inputProps } = useEditorTapToFocus(inputRef, canType, documentKey);
+  // An accepted change of this text keeps the store busy for a moment, and must not take the
+  // keyboard from an author who is typing.
+  const canEdit = active && !readOnly && mode === "edit";
+  const { beginEditing, inputProps } = useEditorTapToFocus(inputRef, canEdit, documentKey);
   useFocusRequests({ active, focusRequest, canType, beginEditing, revision: tools.focusRevision });
 
   const changeMode = (chosen: TextViewMode) => {

@@ -30,6 +30,23 @@ export function caretBehindChange(before: string, after: string): TextRange {
   return { start: caret, end: caret };
 }
 
+/** Where a selection lies after another writer has changed the text around it. */
+export function selectionAfterChange(
+  { start, end }: TextRange,
+  before: string,
+  after: string,
+): TextRange {
+  const change = textDifference(before, after);
+  const moved = (position: number) => {
+    const fromChange = position - change.start;
+    if (fromChange <= 0) return position;
+    return fromChange < change.removed.length
+      ? change.start
+      : position + change.inserted.length - change.removed.length;
+  };
+  return { start: moved(start), end: moved(end) };
+}
+
 // Comparing chunks uses the engine's native string comparison, which keeps long chapters fast.
 const CHUNK_LENGTH = 1024;
 

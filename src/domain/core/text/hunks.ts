@@ -8,8 +8,15 @@ export interface Hunk {
 /** The table of the comparison has about this many cells at most. */
 const MAX_LINE_PAIRS = 2_000_000;
 
-/** What leads from one list of lines to another. Null when they differ in too many. */
-export function hunksBetween(base: readonly string[], other: readonly string[]): Hunk[] | null {
+/**
+ * What leads from one list of lines to another. Null when they differ in too many. Of several ways,
+ * it is the one that keeps most lines, or those that weigh most.
+ */
+export function hunksBetween(
+  base: readonly string[],
+  other: readonly string[],
+  weightOf: (line: string) => number = () => 1,
+): Hunk[] | null {
   const shorter = Math.min(base.length, other.length);
   let prefix = 0;
   while (prefix < shorter && base[prefix] === other[prefix]) prefix++;
@@ -19,7 +26,7 @@ export function hunksBetween(base: readonly string[], other: readonly string[]):
   const to = other.slice(prefix, other.length - suffix);
   if (from.length * to.length > MAX_LINE_PAIRS) return null;
 
-  const common = commonLengths(from, to);
+  const common = commonWeights(from, to, weightOf);
   const hunks: Hunk[] = [];
   let open: Hunk | undefined;
   for (let i = 0, j = 0; i < from.length || j < to.length; ) {
@@ -46,16 +53,21 @@ export function hunksBetween(base: readonly string[], other: readonly string[]):
   return hunks;
 }
 
-/** The length of the longest common subsequence of `from` after i and `to` after j. */
-function commonLengths(from: readonly string[], to: readonly string[]) {
+/** The weight of the heaviest common subsequence of `from` after i and `to` after j. */
+function commonWeights(
+  from: readonly string[],
+  to: readonly string[],
+  weightOf: (line: string) => number,
+) {
   const width = to.length + 1;
   const table = new Uint32Array((from.length + 1) * width);
   for (let i = from.length - 1; i >= 0; i--) {
+    const weight = weightOf(from[i] ?? "");
     for (let j = to.length - 1; j >= 0; j--) {
       const cell = i * width + j;
       table[cell] =
         from[i] === to[j]
-          ? (table[cell + width + 1] ?? 0) + 1
+          ? (table[cell + width + 1] ?? 0) + weight
           : Math.max(table[cell + width] ?? 0, table[cell + 1] ?? 0);
     }
   }

@@ -25,6 +25,13 @@ it.each([
     "一\n\n乙",
     "一\n\n甲\n\n乙",
   ],
+  [
+    "a paragraph that is gone, beside which the change moves an empty line",
+    "\n二",
+    "一\n二\n",
+    "",
+    "一\n",
+  ],
   ["the same lines in the same way", "一\n二\n三", "壹\n二\n叁", "壹\n二\n三", "壹\n二\n叁"],
   ["all line ends", "一\r\n二\r\n三", "一\r\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
   [
@@ -49,6 +56,7 @@ it.each([
   ],
   ["a line that is gone", "一\n二\n三", "一\n贰\n三", "一\n三", "一\n贰\n三"],
   ["an empty text, where both stay", "", "甲", "乙", "甲\n乙"],
+  ["a last line, of which neither has kept the end", "甲。\n", "乙。丙", "甲。", "乙。丙"],
 ])("tells of a collision: %s", (_, before, after, current, text) => {
   expect(mergeChange(before, after, current)).toEqual({ text, collides: true });
 });

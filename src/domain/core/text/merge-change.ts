@@ -47,12 +47,22 @@ function mergeParts(before: string, after: string, current: string, split: Split
 /** What a change leaves of lines that were also changed by others: their other sentences stay. */
 function mergeLines(before: string, ours: string, theirs: string): string {
   const bothBegan = !/\S/.test(before) && ours !== theirs;
-  return bothBegan ? ours + theirs : mergeParts(before, ours, theirs, sentencesOf).text;
+  if (bothBegan) return ours + theirs;
+  const { text } = mergeParts(before, ours, theirs, sentencesOf);
+  // Each side may have removed another one of two line ends.
+  return text === "" || text.endsWith("\n") ? text : `${text}\n`;
 }
 
-/** Texts that differ in too much to be compared are replaced as a whole. */
+/**
+ * Long lines count for more: an empty line that is kept must not make a moved paragraph of the one
+ * beside it. Texts that differ in too much to be compared are replaced as a whole.
+ */
 function hunksTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
-  return hunksBetween(base, other) ?? [{ start: 0, end: base.length, lines: [...other] }];
+  return (
+    hunksBetween(base, other, ({ length }) => length) ?? [
+      { start: 0, end: base.length, lines: [...other] },
+    ]
+  );
 }
 
 /** A stretch of the base that one side has changed, or both. */

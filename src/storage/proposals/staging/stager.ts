@@ -64,7 +64,6 @@ export class AgentProposalStager {
     const { storage, reader, revisions, queue, createId, now } = this.options;
     const { projectId, workspaceType, runId, toolCallId } = given;
     assertNotStopped(signal);
-    storage.assertMutable(projectId);
     assertRequest(given);
 
     const isOfRun = (proposal: { readonly runId: string }) => proposal.runId === runId;

@@ -31,7 +31,13 @@ function editing(content: string) {
   const tools = createEditorTools(text);
   const toasts: string[] = [];
   const notify = (message: string) => toasts.push(message);
-  tools.setPage({ active: true, selectMode: () => {}, showInfo: notify, showSuccess: notify });
+  tools.setPage({
+    active: true,
+    isTyping: () => true,
+    selectMode: () => {},
+    showInfo: notify,
+    showSuccess: notify,
+  });
   tools.subscribe();
   return { ...tools.operations, state: tools.store.getState, source, change, toasts };
 }
@@ -52,6 +58,20 @@ test("an external change or another document resets the history", () => {
     author.togglePanel("find");
     author.change(elsewhere);
     expect(author.state()).toMatchObject({ history: { undo: [] }, panel: null, query: "" });
+  }
+});
+
+test("the caret stays in its words when another writer changes the text around it", () => {
+  const author = editing("一。二。三。");
+  const caret = (start: number) => ({ start, end: start });
+  author.changeText("一。二二。三。", caret(4));
+  for (const [content, start] of [
+    ["一一一。二二。三。", 6],
+    ["一一一。二二。四。", 6],
+    ["一一一。四。", 4],
+  ] as const) {
+    author.change({ content });
+    expect(author.state().selectionRequest).toEqual(caret(start));
   }
 });
 

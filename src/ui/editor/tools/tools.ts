@@ -6,7 +6,7 @@ import {
   replaceTextMatches,
   type SearchDirection,
 } from "@/ui/editor/find/text-matches";
-import { caretBehindChange } from "@/ui/editor/text-difference";
+import { caretBehindChange, selectionAfterChange } from "@/ui/editor/text-difference";
 import type { TextRange } from "@/ui/editor/text-range";
 import {
   emptyTextHistory,
@@ -39,6 +39,7 @@ export interface EditorToolsState {
 /** The page's props and callbacks from its latest render. */
 export interface EditorPage {
   readonly active: boolean;
+  readonly isTyping: () => boolean;
   readonly selectMode: (mode: "edit") => void;
   readonly showInfo: (text: string) => void;
   readonly showSuccess: (text: string) => void;
@@ -50,7 +51,7 @@ export type EditorOperations = ReturnType<typeof createEditorTools>["operations"
  * Writes the author's edits to the store, and provides undo, redo, find and replace.
  *
  * It reads the latest text, not the last rendered one, as two keystrokes can arrive between
- * renders. A change from another writer resets the history.
+ * renders. A change from another writer resets the history, and leaves the caret in its place.
  */
 export function createEditorTools(text: EditedText) {
   const store: StoreApi<EditorToolsState> = createStore(() => newState(text));
@@ -60,7 +61,12 @@ export function createEditorTools(text: EditedText) {
 
   function subscribe(): () => void {
     const resetIfChanged = () => {
-      if (!isInSync()) change(newState(text));
+      if (isInSync()) return;
+      const { documentKey, content, selection } = state();
+      const fresh = newState(text);
+      if (fresh.documentKey !== documentKey || !page?.isTyping()) return change(fresh);
+      const moved = selectionAfterChange(selection, content, fresh.content);
+      change({ ...fresh, selection: moved, selectionRequest: moved });
     };
     resetIfChanged();
     return text.subscribe(resetIfChanged);

@@ -12,6 +12,7 @@ interface EditorToolsInput {
   readonly active: boolean;
   /** The text is read-only for now. */
   readonly locked: boolean;
+  readonly isTyping: () => boolean;
   readonly mode: TextViewMode;
   readonly selectMode: (mode: TextViewMode) => void;
   readonly target?: EditedText;
@@ -36,12 +37,12 @@ const NO_MATCHES: readonly TextRange[] = [];
 
 /** One instance per page. Plain typing changes none of its values, so it causes no re-render. */
 export function useEditorTools(input: EditorToolsInput): EditorTools {
-  const { active, locked, mode, selectMode, target = workspaceText } = input;
+  const { active, locked, isTyping, mode, selectMode, target = workspaceText } = input;
   const { showInfo, showSuccess } = useAppToast();
   const [tools] = useState(() => createEditorTools(target));
   const canShowPanel = active && mode === "edit";
 
-  useLayoutEffect(() => tools.setPage({ active, selectMode, showInfo, showSuccess }));
+  useLayoutEffect(() => tools.setPage({ active, isTyping, selectMode, showInfo, showSuccess }));
   useLayoutEffect(() => tools.subscribe(), [tools]);
   useLayoutEffect(() => {
     if (!canShowPanel) tools.operations.closePanel();
