@@ -38,6 +38,6 @@ export function managerSystemPrompt(
     librarySystemPrompt(profile, workspace, mode),
     LIBRARY_MANAGEMENT_INVOCATION_POLICY,
     "你是受委派的管理子智能体，当前目标库已经由主智能体确定。你只能管理这一个库。遇到需要用户确认的问题时，把问题写进最终回复交还主智能体，不要自行猜测，也不要越出范围写入。",
-    `当前目标库：${workspace.title} / ${workspace.libraryId}；库介绍：${workspace.overview}`,
+    `当前目标库：${workspace.title} / ${workspace.libraryId}`,
   ].join("\n\n");
 }

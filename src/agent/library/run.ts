@@ -3,16 +3,13 @@ import { prepareContextEvents } from "@/agent/context/prepare";
 import { resolveContextTaskKind } from "@/agent/context/task-kind";
 import type { AgentMessage } from "@/agent/loop/messages";
 import { createMobileAgent } from "@/agent/loop/mobile-agent";
-import {
-  type RetrySchedule,
-  runAgentWithTurnRetries,
-  type TurnRetryOptions,
-  type TurnState,
-} from "@/agent/loop/retry/turn-retries";
+import type { RetrySchedule, TurnRetryOptions, TurnState } from "@/agent/loop/retry/turn-retries";
 import { childUsage } from "@/agent/team/projection";
 import { usableApiKey } from "@/agent/toolkit/api-key";
 import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attachment-messages";
+import { runGuardedTurns } from "@/agent/toolkit/guarded-turns";
 import { createModelConnection } from "@/agent/toolkit/model-connection";
+import { retryNotice } from "@/agent/toolkit/retry-notice";
 import { failIfAborted, onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
@@ -139,15 +136,17 @@ export class LibraryRun {
     const { mapper } = this;
     const { signal } = this.controller;
     try {
-      await runAgentWithTurnRetries({
+      await runGuardedTurns({
         ...prepared,
         runId: this.spec.runId,
         signal,
         retryPolicy: this.services.retryPolicy,
+        cancelled: () => mapper.cancelled,
         onEvent: (event) => this.emit(mapper.map(event)),
+        onGivenUp: (failure) => this.emit(mapper.failure(failure)),
         onAssistantMessageEnded: (reply, turn) => this.reportUsage(reply, turn),
         onRetryRollback: (_turn, failed) => this.emit(mapper.retryRollback(failed)),
-        onRetryScheduled: (schedule) => this.announceRetry(schedule),
+        onRetryScheduled: (schedule, failed) => this.announceRetry(schedule, failed),
       });
       this.emit(mapper.failure());
     } catch (failure) {
@@ -170,9 +169,10 @@ export class LibraryRun {
     if (!delegatedMember) this.emit(this.mapper.contextUsage(reply));
   }
 
-  private announceRetry({ nextAttempt, maxAttempts, retryAt }: RetrySchedule): void {
+  private announceRetry(schedule: RetrySchedule, failed: AssistantMessage): void {
+    const { nextAttempt, maxAttempts, retryAt } = schedule;
     const who = this.spec.delegatedMember ? "子智能体" : "资料库模型";
-    const summary = `${who}连接暂时不可用，将进行第 ${nextAttempt - 1}/${maxAttempts - 1} 次重试。`;
+    const summary = retryNotice(schedule, failed, `${who}连接暂时不可用`);
     const retry = { type: "retry-scheduled", nextAttempt, maxAttempts, retryAt, summary } as const;
     this.emit([this.mapper.process(retry)]);
   }

@@ -157,6 +157,21 @@ test("a dropped reply is taken back and tried again, until the attempts are used
   expect(end).toMatchObject({ status: "failed", error: { code: "server" } });
 });
 
+test("an empty reply, a call in its text and a cut one are judged as in a writing run", async () => {
+  const call = '<tool_call>{"name": "create_material_entry", "arguments": {}}</tool_call>';
+  server.reply("", call, { text: "一半", finishReason: "length" }, call);
+  const { run } = openSession();
+  expect((await run()).end).toMatchObject({
+    status: "failed",
+    error: { message: expect.stringMatching(/^模型把工具调用写成了文字/) },
+  });
+  expect(server.requests.slice(1).map(({ body }) => body?.messages.at(-1)?.content)).toEqual([
+    expect.stringMatching(/^上一条回复是空的/),
+    expect.stringMatching(/^上一条回复把工具调用写成了文字/),
+    expect.stringMatching(/^上一条回复超过了模型单次输出上限/),
+  ]);
+});
+
 test.each([
   [{ getApiKey: async () => null }, {}, "所选模型还没有配置 API Key。"],
   [{}, { workspace: { ...librarySnapshot(), title: "" } }, "本地工作区数据无法读取，请重试。"],

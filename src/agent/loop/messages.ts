@@ -30,5 +30,7 @@ export function toolCallsOf(message: AgentMessage): ToolCall[] {
 }
 
 export function userTextMessage(text: string, images: readonly ImageContent[] = []): UserMessage {
-  return { role: "user", content: [{ type: "text", text }, ...images], timestamp: Date.now() };
+  // Some servers take no list of parts.
+  const content = images.length > 0 ? [{ type: "text", text } as const, ...images] : text;
+  return { role: "user", content, timestamp: Date.now() };
 }

@@ -8,6 +8,7 @@ import {
   runAgentWithTurnRetries,
   type TurnState,
 } from "@/agent/loop/retry/turn-retries";
+import { retryNotice } from "@/agent/toolkit/retry-notice";
 import { onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
@@ -25,6 +26,8 @@ import { failedOutcome, type SubagentOutcome } from "@/domain/teams/subagent-cal
 import { abortedOutcome, type ChildRun, stoppedOutcome } from "./child-run";
 import { type ChildEventProjector, childUsage } from "./projection";
 import { createSubagentReplyGuard, type SubagentReplyGuard } from "./reply-guard";
+
+const CALL_IN_TEXT = "子智能体把工具调用写成了文字，没有执行。请重试，或换一个支持工具调用的模型。";
 
 export interface AgentLifecycleInput {
   readonly run: ChildRun;
@@ -83,7 +86,7 @@ class ChildTurns {
         retryPolicy,
         onEvent: (event) => this.observe(event),
         onAssistantMessageEnded: (reply, turn) => this.recordUsage(reply, turn),
-        onRetryScheduled: (schedule) => this.reportRetry(schedule),
+        onRetryScheduled: (schedule, failed) => this.reportRetry(schedule, failed),
       });
     } catch (failure) {
       if (!run.accepting()) return; // the stop has cut a wait short, and decides the outcome
@@ -122,6 +125,7 @@ class ChildTurns {
     }
     const verdict = this.guard.inspect(reply, finalSummary?.() !== undefined);
     if (verdict === "cut-off") run.stop("cut-off");
+    if (verdict === "call-in-text") this.terminalError = CALL_IN_TEXT;
     if (verdict === "final" && toolCallsOf(reply).length === 0) this.terminalMessage = reply;
   }
 
@@ -139,8 +143,9 @@ class ChildTurns {
     recordModelUsage(usage, record);
   }
 
-  private reportRetry({ nextAttempt, maxAttempts, retryAt }: RetrySchedule): void {
-    const summary = `子智能体网络连接波动，将进行第 ${nextAttempt - 1}/${maxAttempts - 1} 次重试。`;
+  private reportRetry(schedule: RetrySchedule, failed: AssistantMessage): void {
+    const { nextAttempt, maxAttempts, retryAt } = schedule;
+    const summary = retryNotice(schedule, failed, "子智能体网络连接波动");
     this.input.run.emit({ type: "retry-scheduled", summary, nextAttempt, maxAttempts, retryAt });
   }
 }

@@ -5,12 +5,14 @@ import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import { isRecord } from "@/domain/core/is-record";
 
+export type ReplyVerdict = "final" | "continue" | "cut-off" | "call-in-text";
+
 export interface ReplyGuard {
   /**
-   * "continue": it has asked the model to go on. "cut-off": asking again would be of no use.
-   * A model that `hasResult`, as by a tool, may end with an empty reply.
+   * "continue": it has asked the model to go on. "cut-off" and "call-in-text": asking again would be
+   * of no use. A model that `hasResult`, as by a tool, may end with an empty reply.
    */
-  inspect(reply: AssistantMessage, hasResult?: boolean): "final" | "continue" | "cut-off";
+  inspect(reply: AssistantMessage, hasResult?: boolean): ReplyVerdict;
 }
 
 export interface ReplyGuardRules {
@@ -29,6 +31,8 @@ const AFTER_CALL_IN_TEXT =
 export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardRules): ReplyGuard {
   let cutRecoveries = 0;
   const nudges = new Set<string>();
+  /** The last call was only written as text, and no real one has followed. */
+  let owesCall = false;
   return {
     inspect(reply, hasResult = false) {
       if (isFailedReply(reply)) return "final";
@@ -38,8 +42,13 @@ export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardR
         agent.steer(userTextMessage(rules.afterCutReply));
         return "continue";
       }
-      const nudge = hasResult ? undefined : nudgeAfter(reply, rules);
-      if (nudge === undefined || nudges.has(nudge)) return "final";
+      if (hasResult || toolCallsOf(reply).length > 0) {
+        owesCall = false;
+        return "final";
+      }
+      const nudge = nudgeAfter(reply, rules);
+      owesCall ||= nudge === AFTER_CALL_IN_TEXT;
+      if (nudge === undefined || nudges.has(nudge)) return owesCall ? "call-in-text" : "final";
       nudges.add(nudge);
       agent.steer(userTextMessage(nudge));
       return "continue";
@@ -48,7 +57,6 @@ export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardR
 }
 
 function nudgeAfter(reply: AssistantMessage, rules: ReplyGuardRules): string | undefined {
-  if (toolCallsOf(reply).length > 0) return undefined;
   const text = contentText(reply.content).trim();
   if (text === "") return rules.afterEmptyReply;
   return holdsToolCall(text) ? AFTER_CALL_IN_TEXT : undefined;

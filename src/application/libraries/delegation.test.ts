@@ -239,6 +239,7 @@ test("a task fails for a library out of reach, and for a manager without closing
     spawn(task({ library_id: "materiallib_other" })),
     spawn(),
     " ",
+    " ",
     async () => {
       await bind();
       return spawn();

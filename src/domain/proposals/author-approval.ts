@@ -11,11 +11,10 @@ import type { AgentProposal } from "./proposal";
 /** Whether nothing to read is left of a text: no letter and no digit. */
 export function emptiesText({
   target,
-  title,
   beforeContent,
   finalContent,
-}: Pick<AgentProposalDocumentWrite, "target" | "title" | "beforeContent" | "finalContent">) {
-  const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(bookDocumentBody(target, title, text));
+}: Pick<AgentProposalDocumentWrite, "target" | "beforeContent" | "finalContent">) {
+  const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(bookDocumentBody(target, text));
   return beforeContent !== null && hasWords(beforeContent) && !hasWords(finalContent);
 }
 

@@ -4,6 +4,8 @@ import { mergeChange } from "@/domain/core/text/merge-change";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { currentBookProposalBatch, currentLongProposalBatch } from "./applying/rebase";
 import { type AgentProposalDocumentWrite, operationTargets } from "./changes";
+import { locateBookTarget } from "./planning/book/locations";
+import { locateLongTarget } from "./planning/long/locations";
 import { ProposalTargetChangedError } from "./planning/merge/snapshot-changes";
 import { documentLane } from "./planning/writes";
 import type { AgentProposal } from "./proposal";
@@ -67,6 +69,20 @@ export function withProposal(
     if (failure instanceof ProposalTargetChangedError) return undefined;
     throw failure;
   }
+}
+
+/** What the work calls a document; nothing for one that it doesn't hold. */
+export function titleIn(
+  { structure }: WorkCandidate,
+  target: WritingAgentTarget,
+): string | undefined {
+  if (isLongIndex(structure)) {
+    if (target.workspaceType !== "long") return undefined;
+    const location = locateLongTarget(structure, target);
+    return "title" in location ? location.title : undefined;
+  }
+  if (target.workspaceType === "long" || target.kind === "draft") return undefined;
+  return locateBookTarget(structure, target).title;
 }
 
 /** What proposals write to one document, in order; "deleted" when they leave none. */

@@ -184,9 +184,9 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
   ): Promise<ReadonlyMap<string, number>> {
     const { documents = [] } = await this.options.targets.read(projectId, draft);
     return new Map(
-      documents.map(({ target, title, content }) => [
+      documents.map(({ target, content }) => [
         target.id,
-        countWritingContentCharacters(bookDocumentBody(target, title, content)),
+        countWritingContentCharacters(bookDocumentBody(target, content)),
       ]),
     );
   }

@@ -24,7 +24,7 @@ export function editText(
   readStatus: ReadStatus,
   { change, allowOverwrite }: TextEdit,
 ): EditedText {
-  const body = bookDocumentBody(target, title, content);
+  const body = bookDocumentBody(target, content);
   const hasText = /\S/.test(body);
   if (hasText && readStatus !== "read") {
     const reason = readStatus === "changed" ? TEXT_CHANGED : "";

@@ -61,9 +61,9 @@ export async function renderDraftDirectory(draft: StagedDraft): Promise<string> 
 async function countsBySection(draft: StagedDraft, document: SectionDocument) {
   const { documents = [] } = await readWholeDraft(draft, document);
   return new Map(
-    documents.map(({ target, title, content }) => [
+    documents.map(({ target, content }) => [
       target.id,
-      countWritingContentCharacters(bookDocumentBody(target, title, content)),
+      countWritingContentCharacters(bookDocumentBody(target, content)),
     ]),
   );
 }

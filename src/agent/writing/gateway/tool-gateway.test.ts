@@ -403,6 +403,16 @@ describe("in a novel", () => {
     }
   });
 
+  test("a stored chapter is read under the title that a waiting proposal gives it", async () => {
+    const { create, edit, read, approve } = await openNovel();
+    const body = long("chapter", "chapter_new", "body");
+    await create("volume_new", "volume", { title: "潮" });
+    await create("chapter_new", "chapter_card", { title: "归来", volume_id: "volume_new" });
+    for (const place of [0, 1]) await approve(place);
+    await edit(body, { mode: "metadata", title: "离岛" }, { longMeta: { title: "离岛" } });
+    expect(await read(body)).toMatch(/^离岛 · body（/);
+  });
+
   test("a rejected object is gone from the lists", async () => {
     const { create, list, reject } = await openNovel();
     await create("event_storm", "story_event", { title: "风暴" });
@@ -442,7 +452,7 @@ describe("in a novel", () => {
       edit(profile, { mode: "metadata", title: name }, { longMeta: { name } });
     await create("character_lin", "character", { name: "林晚", type_id: "protagonist" });
     await rename("林早");
-    expect(await read(profile)).toContain("name: 林早");
+    expect(await read(profile)).toMatch(/^林早 · 核心档案（.*\nname: 林早/);
     expect(await rename("林早")).toBe("无需修改：人物信息和类型归属未变化。");
     expect(proposals).toHaveLength(2);
   });

@@ -12,6 +12,7 @@ import {
 import {
   isLongCandidate,
   type LongCandidate,
+  titleIn,
   type WorkCandidate,
   writesTo,
   writtenText,
@@ -131,13 +132,13 @@ export class WorkView {
       if (isLongRecordTarget(target)) return this.remembered(recordText(candidate, target));
       assertHasFile(candidate, target);
     }
-    const last = writes.at(-1);
-    if (!last) return this.readStored(target, false, signal);
-    const isNew = writes[0]?.beforeContent === null;
-    const stored = isNew ? null : (await this.readStored(target, false, signal)).content;
-    return this.remembered(
-      unsavedText(target, last.title, writtenText(stored, writes), FROM_PROPOSALS),
-    );
+    const stored =
+      writes[0]?.beforeContent === null ? null : await this.readStored(target, false, signal);
+    // The run may have renamed the object.
+    const title = titleIn(candidate, target) ?? stored?.title ?? target.id;
+    if (stored && writes.length === 0) return this.remembered({ ...stored, title });
+    const content = writtenText(stored?.content ?? null, writes);
+    return this.remembered(unsavedText(target, title, content, FROM_PROPOSALS));
   }
 
   private async readStored(

@@ -6,7 +6,9 @@ import type { AgentMessage } from "@/agent/loop/messages";
 import { createMobileAgent } from "@/agent/loop/mobile-agent";
 import { attachmentHistory } from "@/agent/toolkit/attachment-messages";
 import type { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper";
+import { runGuardedTurns } from "@/agent/toolkit/guarded-turns";
 import { createModelConnection, type ModelConnection } from "@/agent/toolkit/model-connection";
+import { retryNotice } from "@/agent/toolkit/retry-notice";
 import { onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { EventStream } from "@/agent/transport/stream/event-stream";
@@ -15,7 +17,6 @@ import { isWritingAgentTerminalEvent, type WritingAgentEvent } from "@/domain/ag
 import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
 import { equipAgent } from "./equipment";
 import type { RunReports, RunWebSearchHandle, SessionServices } from "./services";
-import { runWritingAgentTurns } from "./turns";
 
 /** What has to be read before a run's agent can be built. */
 export interface RunInputs {
@@ -121,18 +122,27 @@ export class WritingRun {
   }
 
   private async runTurns(): Promise<void> {
+    const { mapper, emit, connection } = this;
     try {
-      await runWritingAgentTurns({
+      await runGuardedTurns({
         agent: this.agent,
-        prompt: this.inputs.prompt,
+        initialPrompt: this.inputs.prompt,
         runId: this.spec.runId,
+        // Cuts the wait before a retry short.
         signal: this.controller.signal,
-        mapper: this.mapper,
-        emit: this.emit,
-        classifyFailure: this.connection.classifyFailure,
-        cancelled: () => this.cancelled,
         retryPolicy: this.services.retryPolicy,
+        cancelled: () => this.cancelled,
+        classifyFailure: (reply) =>
+          this.cancelled || reply.stopReason === "aborted"
+            ? undefined
+            : connection.classifyFailure(reply),
+        onEvent: (event) => mapper.map(event).forEach(emit),
+        onGivenUp: (failure) => this.end(failure),
         onAssistantMessageEnded: (reply) => this.recordUsage(reply),
+        onRetryScheduled: (schedule, failed) => {
+          const notice = retryNotice(schedule, failed, "网络连接波动");
+          mapper.retryScheduled(schedule, notice).forEach(emit);
+        },
       });
       this.end();
     } catch (failure) {

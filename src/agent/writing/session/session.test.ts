@@ -263,8 +263,8 @@ describe("a failed attempt", () => {
     ["a body that ends early", { text: "一半", cut: "end" }, NETWORK],
     ["a body that ends inside an event", { text: "一半", cut: "mid-event" }, NETWORK],
     ["a line dropped after a tool call", { text: "一半", ...CALL, cut: "drop" }, NETWORK],
-    ["an overloaded server", { status: 503 }, NETWORK],
-    ["a rate limit", { status: 429 }, NETWORK],
+    ["an overloaded server", { status: 503 }, "模型服务暂时不可用，将进行第 1/2 次重试。"],
+    ["a rate limit", { status: 429 }, "模型服务限制了请求频率，将进行第 1/2 次重试。"],
     [
       "the site's time-out",
       { status: 504, body: { error: { code: "upstream_timeout" } } },
@@ -346,10 +346,18 @@ describe("a weak model", () => {
     '<tool_call>\n{"name": "read", "arguments": {}}\n</tool_call>',
     '我来读一下。\n```json\n{"name": "read", "arguments": {"id": "a"}}\n```',
   ])("is told once that a call in its text was not made: %j", async (text) => {
-    server.reply(text, text, "unused");
-    const { end } = await openSession().run();
-    expect([end, server.requests.length]).toMatchObject([COMPLETED, 2]);
-    expect(JSON.stringify(lastSent().at(-1))).toContain("把工具调用写成了文字");
+    const { run } = openSession();
+    for (const claim of [text, "好的，已经改好了。"]) {
+      server.reply(text, claim);
+      expect((await run()).end).toMatchObject({
+        status: "failed",
+        error: { message: expect.stringMatching(/^模型把工具调用写成了文字，这一步没有执行/) },
+      });
+    }
+    expect(lastSent().at(-1)?.content).toContain("把工具调用写成了文字");
+    server.reply(text, CALL, "好了");
+    expect((await run()).end).toMatchObject(COMPLETED);
+    expect(server.requests).toHaveLength(7);
   });
 
   test("is stopped when it only repeats itself, and the author reads why", async () => {

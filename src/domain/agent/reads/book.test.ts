@@ -7,13 +7,14 @@ import { formatWholeDraft, LENGTH_NOTICE_PREFIX } from "./whole-draft";
 const workspaceType = "short";
 const BODY = { workspaceType, kind: "draft_section", id: "section_1", document: "body" } as const;
 
-test.each<[WritingAgentTarget, string, string, boolean]>([
-  [BODY, "雨", "# 雨\n\n", true],
-  [BODY, "雨", "# 雨\n", false],
-  [{ ...BODY, document: "character_state" }, "雨 · 人物状态", "# 雨后人物状态\n\n", true],
-  [{ workspaceType, kind: "character", id: "character_1" }, "雨", "# 雨\n\n", false],
-])("%j titled %j with %j is empty: %s", (target, title, content, isEmpty) => {
-  expect(bookDocumentBody(target, title, content)).toBe(isEmpty ? "" : content);
+test.each<[WritingAgentTarget, string, boolean]>([
+  [BODY, "# 雨\n\n", true],
+  [BODY, "# 雨\n", false],
+  [BODY, "# 雨\n\n停", false],
+  [{ ...BODY, document: "character_state" }, "# 雨后人物状态\n\n", true],
+  [{ workspaceType, kind: "character", id: "character_1" }, "# 雨\n\n", false],
+])("%j with %j is empty: %s", (target, content, isEmpty) => {
+  expect(bookDocumentBody(target, content)).toBe(isEmpty ? "" : content);
 });
 
 test("a read that was cut says so", () => {

@@ -15,37 +15,28 @@ export function formatBookReadResult(
     `kind: ${target.kind}`,
     `id: ${target.id}`,
     ...("document" in target ? [`document: ${target.document}`] : []),
-    formatBookDocumentBody(target, details.title, text, !details.complete),
+    formatBookDocumentBody(target, text, !details.complete),
   ].join("\n");
 }
 
 export function formatBookDocumentBody(
   target: WritingAgentTarget,
-  title: string,
   content: string,
   truncated = false,
 ): string {
-  const body = bookDocumentBody(target, title, content);
+  const body = bookDocumentBody(target, content);
   const state = /\S/.test(body) ? `已有内容\n\n${body}` : "为空\n\n（正文为空）";
   return `${writingReadContentCountLine(body, truncated)}\n正文状态：${state}`;
 }
 
-/** In a novel, the heading keeps its words when the object is renamed. */
-const LONG_GENERATED_HEADING = /^# [^\n]*\n\n$/;
+/** The heading keeps its words when the object is renamed. */
+const GENERATED_HEADING = /^# [^\n]*\n\n$/;
 
 /** A new document of any work holds a generated heading and nothing else: that counts as empty. */
-export function bookDocumentBody(
-  target: WritingAgentTarget,
-  title: string,
-  content: string,
-): string {
-  if (target.workspaceType === "long") return LONG_GENERATED_HEADING.test(content) ? "" : content;
-  if (target.kind === "draft" || target.kind === "character") return content;
-  const heading =
-    target.kind === "draft_section" && target.document === "character_state"
-      ? `${sectionTitleOf(title)}后人物状态`
-      : title;
-  return content === `# ${heading}\n\n` ? "" : content;
+export function bookDocumentBody(target: WritingAgentTarget, content: string): string {
+  const isPlain =
+    target.workspaceType !== "long" && (target.kind === "draft" || target.kind === "character");
+  return !isPlain && GENERATED_HEADING.test(content) ? "" : content;
 }
 
 export function sectionTitleOf(characterStateTitle: string): string {

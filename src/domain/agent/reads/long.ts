@@ -17,7 +17,7 @@ export function renderLongReadResponse(
   metadataLines: readonly string[] = [],
   note: string | null = null,
 ): string {
-  const body = bookDocumentBody(target, title, content);
+  const body = bookDocumentBody(target, content);
   return [
     `${title}（${writingContentTargetId(target)}）`,
     ...metadataLines,

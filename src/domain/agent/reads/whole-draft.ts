@@ -22,8 +22,8 @@ export function formatWholeDraft(
   sections: readonly DraftSectionText[],
 ): string {
   const total = sections.reduce(
-    (sum, { target, title, content }) =>
-      sum + countWritingContentCharacters(bookDocumentBody(target, title, content)),
+    (sum, { target, content }) =>
+      sum + countWritingContentCharacters(bookDocumentBody(target, content)),
     0,
   );
   const notice = `${LENGTH_NOTICE_PREFIX}合计超过 ${AGGREGATE_LIMIT} 字，后续精读或修改时建议按 draft_section 的稳定 id 分步读取；本次仍按明确请求完整返回。`;
@@ -36,7 +36,7 @@ export function formatWholeDraft(
     ...sections.map(({ target, title, content }, position) => {
       const sectionTitle = document === "body" ? title : sectionTitleOf(title);
       const header = `【${position + 1}. ${sectionTitle}｜id=${target.id}｜document=${document}】`;
-      return `${header}\n${formatBookDocumentBody(target, title, content)}`;
+      return `${header}\n${formatBookDocumentBody(target, content)}`;
     }),
   ].join("\n\n");
 }

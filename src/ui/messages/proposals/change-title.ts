@@ -5,12 +5,13 @@ import { proposalObjectName } from "./target-labels";
 
 const NAME_FIELDS = new Set(["title", "name"]);
 
-/** Names the changed texts. A deletion and a rename say so, as they would read like an edit. */
+/** Names the changed texts, or the ledger, which a commit records them in. A deletion and a rename say so, as they would read like an edit. */
 export function changeTitle(
   proposal: AgentProposal,
   previews: readonly AgentProposalDocumentPreview[],
 ): string {
   const { operations, impactPreview } = proposal;
+  if (operations.some(({ kind }) => kind === "continuity-commit")) return "连续性账本";
   const namesOfTargets = () => {
     const lanes = new Set(
       operations.flatMap((operation) =>

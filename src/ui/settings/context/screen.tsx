@@ -54,7 +54,7 @@ export function ContextCompactionSettingsScreen() {
             <SettingsToggleRow
               role="switch"
               label="自动压缩上下文"
-              description="长对话接近工作预算时，在发送前把较早的完整对话整理成检查点。失败时保留原上下文；关闭后按预算整轮省略较早对话并提示。"
+              description="长对话接近工作预算时，在发送前把较早的完整对话整理成检查点。整理失败时照原样发送，放不下才省略最早的几轮；关闭后按预算整轮省略较早对话。两种省略都会提示。"
               value={enabled}
               disabled={locked}
               onPress={() => change({ enabled: !enabled })}
