@@ -104,18 +104,16 @@ function redirectToLocalhost(
   }
 }
 
-/** Adds the token and the settings, and redirects a wide window to the page that shows the app in a phone frame. */
+/**
+ * Adds the token and the settings, and redirects to the page that shows the app in a phone frame, if the window is wide as it
+ * loads. Widening it later must not reload the app, which would end a run.
+ */
 function headOf(token: string, service: OfficialServiceSettings): string {
   return `<meta name="relay-token" content="${token}" />
     <meta name="${SERVICE_SETTINGS_META}" content="${encodeURIComponent(JSON.stringify(service))}" />
     <script>
-      const wide = matchMedia("(min-width: 601px)");
-      const enterPhone = () => {
-        if (window === top && wide.matches)
-          location.replace("${PHONE}#" + location.pathname + location.search);
-      };
-      wide.addEventListener("change", enterPhone);
-      enterPhone();
+      if (window === top && matchMedia("(min-width: 601px)").matches)
+        location.replace("${PHONE}#" + location.pathname + location.search);
     </script>
   `;
 }

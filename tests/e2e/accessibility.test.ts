@@ -13,6 +13,7 @@ import {
   tab,
 } from "../support/browser/author";
 import { configureAuthorCard } from "../support/browser/author-card";
+import { startChat } from "../support/browser/chat";
 import { browserForTests } from "../support/browser/pages";
 import { generatedNovel } from "../support/works/novel";
 import { writeOpenNovel } from "../support/works/open-novel";
@@ -110,6 +111,24 @@ test("the structure dialogs of a novel are accessible", async () => {
   await field(page, "长篇上下文").fill(legacyLongWritingContextTemplate("群山之间"));
   await visit(button(page, "保存长篇上下文"), button(page, "预览升级"));
   await visit(button(page, "预览升级"), button(page, "确认升级"));
+});
+
+test("the sheets and dialogs of the chat, the teams and the analysis are accessible", async () => {
+  const { page } = await startChat(await browser.newDevice());
+  await visit(button(page, "添加文件"), page.getByRole("dialog"));
+  await dismiss(page);
+  await visit(button(page, /^模型配置/), radio(page, /^主力/));
+  await dismiss(page);
+  await visit(button(page, /^选择正文修改权限/), radio(page, /^请求批准/));
+  await dismiss(page);
+
+  await page.goto(`${inject("app")}/settings/agent-teams`);
+  await button(page, "配置短篇智能体团队").click();
+  await visit(button(page, "添加子智能体"), radio(page, "联网配置：一直开启"));
+  await page.goto(`${inject("app")}/short-analysis`);
+  await visit(button(page, "新建"), radio(page, "多本联合"));
+  await dismiss(page);
+  await visit(button(page, "粘贴正文"), page.getByRole("dialog"));
 });
 
 test("the settings and the compact drawer are accessible", async () => {

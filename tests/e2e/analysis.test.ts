@@ -173,8 +173,8 @@ test("a damaged data file is reported and left; once it is gone, presets are edi
   expect(await field(page, "拆书预设系统提示词").inputValue()).toContain("## 核心原则");
   await expectAccessible(page);
   await button(page, "复制为新预设").click();
-  await button(page, "多本联合").click();
-  await button(page, "人物素材").click();
+  await radio(page, "多本联合").click();
+  await radio(page, "人物素材").click();
   await button(page, "保存预设").click();
   await preset(page, "剧情结构副本，多本联合，产出：人物素材").waitFor();
   await button(page, "编辑预设「剧情结构」").click();

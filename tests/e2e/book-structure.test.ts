@@ -193,12 +193,13 @@ describe("the characters of a short story", () => {
   test("are virtualized in a long list, which keeps its scroll position during an edit", async () => {
     const page = await openStructure(await deviceWithBook(bookWithCharacters(200)));
     const edit = button(page, "编辑人物 40");
-    while ((await edit.count()) === 0) {
-      // Playwright's own scrolling fails when the list unmounts the row meanwhile.
-      await button(page, /^编辑/)
-        .last()
-        .evaluate((row) => row.scrollIntoView({ block: "nearest" }));
-    }
+    const isReached = () =>
+      edit.evaluateAll((rows) =>
+        rows.some((row) => row.getBoundingClientRect().bottom < window.innerHeight),
+      );
+    await button(page, "编辑人物 1").hover();
+    // In small steps: Playwright's own scrolling fails when the list unmounts the row meanwhile.
+    while (!(await isReached())) await page.mouse.wheel(0, 300);
     await edit.click();
     const place = await edit.boundingBox();
     await field(page, "人物条目名称").press("Enter");

@@ -43,10 +43,13 @@ const scrollState = (page: Page) =>
 const expectAtEnd = (page: Page) =>
   expect.poll(async () => (await scrollState(page)).toEnd).toBeLessThan(2);
 
-test("without a model the app opens on the chat, says what is missing and sends nothing", async () => {
+test("without a model the app opens on the chat, leads to the settings and sends nothing", async () => {
   const page = await (await browser.newDevice()).newPage();
   await page.goto(inject("app"));
   await expectToast(page, "提示：请先到设置页新增模型并保存 API Key。");
+  await page.getByRole("link", { name: "添加模型" }).click();
+  await button(page, "新增").waitFor();
+  await page.goBack();
   expect(await promptField(page).getAttribute("placeholder")).toBe("先在自定义模型页完成配置…");
   await promptField(page).fill("写一个开头");
   expect(await button(page, "发送消息").isDisabled()).toBe(true);
@@ -424,4 +427,26 @@ test("the context settings are saved, and hide the usage ring", async () => {
   await page.goto(inject("app"));
   await promptField(page).waitFor();
   expect(await button(page, /^上下文占用/).count()).toBe(0);
+});
+
+test("a screen reader hears recycled messages in their order", async () => {
+  const { page, server } = await startChat(await browser.newDevice());
+  for (let turn = 1; turn <= 6; turn += 1) {
+    server.reply(paragraphs(12, `${turn}答`));
+    await sendPrompt(page, `第${turn}问`);
+    await waitForRunEnd(page);
+  }
+  await messageList(page).evaluate((list) => list.scrollTo(0, 0));
+  await button(page, "第1问").waitFor();
+
+  const debug = await page.context().newCDPSession(page);
+  const { nodes } = await debug.send("Accessibility.getFullAXTree");
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const read = (id: string): string[] => {
+    const node = byId.get(id);
+    return [`${node?.name?.value}`, ...(node?.childIds ?? []).flatMap(read)];
+  };
+  const prompts = read(nodes[0]?.nodeId ?? "").filter((name) => /^第.问$/.test(name));
+  expect(prompts.length).toBeGreaterThan(1);
+  expect(prompts).toEqual(prompts.toSorted());
 });

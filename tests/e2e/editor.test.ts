@@ -171,6 +171,23 @@ describe("writing", () => {
     }
   });
 
+  test("keeps most of a low page for the text, also while searching", async () => {
+    const page = await openText("夜里。\n".repeat(40));
+    for (const [width, height] of [
+      [915, 212],
+      [412, 480],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      for (const tool of [null, "替换"]) {
+        if (tool) await button(page, tool).click();
+        const share = async () =>
+          ((await manuscript(page).boundingBox())?.height ?? 0) / (height - 56);
+        await expect.poll(share).toBeGreaterThan(0.6);
+      }
+      await button(page, "关闭查找").click();
+    }
+  });
+
   test("shows a failed save, on a narrow phone too, and loses nothing by it", async () => {
     const long = "雨".repeat(12_345);
     const page = await openText(long);

@@ -77,7 +77,6 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await createLibraryProject(page, "剧情素材库", "片段");
   await createLibraryProject(page, "素材分组", "悬疑包");
   await page.getByLabel("悬疑包", { exact: true }).waitFor();
-  await button(page, "文风写作技能库，已折叠").click();
   await createEntry(page, "文风", "冷峻");
   await button(page, "打开冷峻").click();
   await waitForDocument(page, "冷峻");

@@ -170,7 +170,6 @@ async function keepLibrary(month: Month): Promise<void> {
   const { page } = month;
   await button(page, "打开导航").click();
   await createLibraryProject(page, "剧情素材库", "海港见闻");
-  await button(page, "剧情，已折叠").click();
   await createEntry(page, "海港见闻", "出海的规矩");
   await button(page, "打开出海的规矩").click();
   await waitForDocument(page, "出海的规矩");

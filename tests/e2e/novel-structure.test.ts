@@ -148,7 +148,7 @@ describe("the foundation of a novel", () => {
     await page.getByText("其中 2 个人物会移动到“主角”。人物 Markdown 内容不会被删除。").waitFor();
     await button(page, "删除").click();
     await expectToast(page, "成功：人物类型已删除。");
-    await page.getByText("连续文本 · 3 人 · protagonist").waitFor();
+    await page.getByText("连续文本 · 3 人").waitFor();
   });
 
   test("is copied from another novel after its exact impact is shown", async () => {

@@ -109,6 +109,16 @@ test("on a wide window the app is shown in a phone frame and keeps its screen ov
   expect(await page.locator("iframe").boundingBox()).toMatchObject({ width: 360, height: 700 });
 });
 
+test("a window that is widened later keeps what the app is doing", async () => {
+  const page = await (await browser.newDevice()).newPage();
+  await page.goto(app);
+  await workspaceIn(page).waitFor();
+  await page.evaluate(() => document.body.setAttribute("data-loaded-once", ""));
+  await page.setViewportSize({ width: 1280, height: 960 });
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
+  expect(await page.locator("body[data-loaded-once]").count()).toBe(1);
+});
+
 test("an unknown, outdated or foreign address opens the workspace", async () => {
   const device = await browser.newDevice();
   const page = await device.newPage();

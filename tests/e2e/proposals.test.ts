@@ -139,6 +139,26 @@ test("a proposal is watched, reviewed, accepted and undone, and survives a resta
   await expectManuscript(page, OLD_TEXT);
 });
 
+test("a word being composed stays when an agent replaces the text around it", async () => {
+  const { page, server } = await startWithText();
+  await chooseApprovalMode(page, "替我审批");
+  let composed = () => {};
+  const holdUntil = new Promise<void>((resolve) => (composed = resolve));
+  server.reply(...rewriteOpenSection("天亮了。\n\n门外有人。", { holdUntil }), "改好了。");
+  await sendPrompt(page, "重写开头");
+  await showPage(page, "写作");
+  await manuscript(page).click();
+  const caretAtEnd = async () => {
+    await page.keyboard.press("Control+End");
+    return manuscript(page).evaluate((area: HTMLTextAreaElement) => area.selectionEnd);
+  };
+  await expect.poll(caretAtEnd).toBe(OLD_TEXT.length);
+  await composePinyin(page, "shishui");
+  composed();
+  // The browser ends the composition when the field is locked, and leaves the letters.
+  await expectManuscript(page, "天亮了。\n\n门外有人。shishui");
+});
+
 test("typed words stay: beside a change, and in a conflict until its card has shown them", async () => {
   const { page, server } = await startWithText();
   server.reply(...rewriteOpenSection(NEW_TEXT), "请过目。");

@@ -49,11 +49,12 @@ test("a team is made, given a member, enabled, downloaded and installed again", 
   await expectAccessible(page);
   await page.keyboard.press("Escape");
   expect(await field(page, "成员系统提示词").inputValue()).toBe("你是编辑。\n少用副词。");
+  await text(page, "仅纯净模式可用").waitFor();
   await radio(page, "子智能体运行模式：纯净·只读").click();
   await button(page, "独立配置").click();
   await button(page, "选择模型").click();
   await radio(page, "主力").click();
-  await button(page, "联网配置：一直开启").click();
+  await radio(page, "联网配置：一直开启").click();
   await toggle(page, "抽卡模式").click();
   await button(page, "增加抽卡次数").click();
   await radio(page, "选择方式：自动").click();

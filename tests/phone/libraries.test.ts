@@ -16,7 +16,6 @@ test("a library is made in the drawer, bound to a work, configured and deleted",
   await app.press("创建");
   expect(storedTexts()).toContainEqual(expect.stringMatching(/"materialType": ?"long"/));
 
-  await app.press("人设，已折叠");
   await app.press("群像更多操作");
   await app.press("新建素材条目", "menuitem");
   await app.type("库或条目名称", "守塔人");
@@ -88,7 +87,6 @@ test("the drawer stays open when a library with unsaved text can't give way to a
   await app.press("新建通用技能库", "menuitem");
   await app.type("通用技能库名称", "心得");
   await app.press("创建");
-  await app.press("通用技能库，已折叠");
   await app.press("心得，已折叠");
   await app.press("打开库说明");
 

@@ -19,6 +19,21 @@ test("the ledger seals what all chapters but the last recorded one hand on", () 
   );
 });
 
+test("the ledger's files say whose they are, also after a character is renamed", () => {
+  const [files] = INDEX.chapters;
+  const [character] = INDEX.characters;
+  if (!files || !character) throw new Error("The novel is too small.");
+  const { characterState: file } = files;
+  const record = { characterId: character.id, currentState: file, history: file };
+  const chapters = [{ ...files, characterContinuity: [record] }];
+  for (const name of ["程汐", "程夕"]) {
+    const index = { ...INDEX, chapters, characters: [{ ...character, name }] };
+    const nodes = nodesIn(projectLongWorkspaceTree(smallNovelManifest(), index));
+    const labels = nodes.map(({ label }) => label).filter((label) => label.startsWith(name));
+    expect(labels).toEqual(expect.arrayContaining([`${name} · 当前状态`, `${name} · 历史轨迹`]));
+  }
+});
+
 test("a copy of a novel opens its own documents, though it shares every record", () => {
   const id = "longbook_copy";
   const copy = projectLongWorkspaceTree({ ...smallNovelManifest(), id }, { ...INDEX, bookId: id });

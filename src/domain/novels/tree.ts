@@ -48,6 +48,7 @@ const sectionsOf = memoizeWeakly((index: LongWorkspaceIndex): readonly Workspace
 interface ChapterNodes {
   readonly title: string;
   readonly isSealed: boolean;
+  readonly characters: LongWorkspaceIndex["characters"];
   readonly card: WorkspaceTreeNode;
   readonly body: WorkspaceTreeNode;
   readonly continuity: WorkspaceTreeNode;
@@ -63,10 +64,12 @@ class TreeSections {
   /** In the order of the index's chapter files. */
   private readonly chapters: readonly ChapterNodes[];
   private readonly chaptersOf: ListsBy<LongChapterCard>;
+  private readonly characterNames: ReadonlyMap<string, string>;
 
   constructor(index: LongWorkspaceIndex) {
     const { chapterCards } = index.plot;
     this.index = index;
+    this.characterNames = new Map(index.characters.map(({ id, name }) => [id, name]));
     const cards = byId(chapterCards);
     this.chapters = index.chapters.map((files) =>
       this.chapter(files, cards.get(files.chapterCardId)?.title ?? files.chapterCardId),
@@ -171,15 +174,18 @@ class TreeSections {
 
   private chapter(files: LongChapterFiles, title: string): ChapterNodes {
     const isSealed = isLongChapterContinuityReadOnly(this.index, files);
+    const { characters } = this.index;
     const known = knownChapters.get(files);
     const isOurs = known?.body.projectId === this.index.bookId; // a copy of a novel shares records
-    if (isOurs && known.title === title && known.isSealed === isSealed) return known;
+    const isCurrent = known?.characters === characters && known.isSealed === isSealed;
+    if (isOurs && isCurrent && known.title === title) return known;
     // A chapter that the ledger has recorded cannot be dragged.
     const inVolume = (node: WorkspaceTreeNode): WorkspaceTreeNode =>
       files.commitId === null ? node : { ...node, orderLocked: true };
     const nodes = {
       title,
       isSealed,
+      characters,
       card: inVolume(this.document(files.card, title)),
       body: inVolume(this.document(files.body, title)),
       continuity: this.group(
@@ -200,10 +206,10 @@ class TreeSections {
       file(chapter.handoff, "下一章接续包"),
       file(chapter.foreshadowingChanges, "伏笔变化"),
       ...(chapter.worldReveals ? [file(chapter.worldReveals, "世界观揭露")] : []),
-      ...chapter.characterContinuity.flatMap(({ currentState, history }) => [
-        file(currentState, "人物当前状态"),
-        file(history, "人物历史轨迹"),
-      ]),
+      ...chapter.characterContinuity.flatMap(({ characterId, currentState, history }) => {
+        const name = this.characterNames.get(characterId) ?? "人物";
+        return [file(currentState, `${name} · 当前状态`), file(history, `${name} · 历史轨迹`)];
+      }),
     ];
   }
 

@@ -41,7 +41,7 @@ export const useAnalysisStyles = themedStyles((colors) => {
     disabledTitle: { color: colors.faint },
     trailing: { ...MARK, width: TOUCH, height: TOUCH },
 
-    mark: { ...MARK, borderWidth: 1.5, borderColor: colors.border, backgroundColor: colors.canvas },
+    mark: { ...MARK, borderWidth: 1.5, borderColor: colors.faint, backgroundColor: colors.canvas },
     radio: { borderRadius: radii.round },
     checkbox: { borderRadius: 6 },
     markOn: { borderColor: colors.neutralSolid, backgroundColor: colors.neutralSolid },
@@ -62,27 +62,6 @@ export const useAnalysisStyles = themedStyles((colors) => {
     empty: { alignItems: "center", gap: spacing.md, padding: spacing.xl },
     emptyText: { ...PLAIN_CAPTION, lineHeight: 19, textAlign: "center", color: colors.muted },
     emptyActions: { ...LINE, flexWrap: "wrap", justifyContent: "center", gap: spacing.sm },
-
-    tabs: {
-      flexDirection: "row",
-      marginHorizontal: spacing.lg,
-      marginTop: spacing.md,
-      padding: 3,
-      borderRadius: radii.md,
-      backgroundColor: colors.surfaceMuted,
-    },
-    tab: {
-      flex: 1,
-      minHeight: 36,
-      alignItems: "center",
-      justifyContent: "center",
-      borderWidth: HAIRLINE,
-      borderColor: "transparent",
-      borderRadius: radii.sm,
-    },
-    selectedTab: { borderColor: colors.border, backgroundColor: colors.canvas },
-    tabLabel: { ...typography.caption, fontSize: 13, color: colors.faint },
-    selectedTabLabel: { fontWeight: "700", color: colors.ink },
 
     bar: {
       ...topBorder,

@@ -1,10 +1,9 @@
-import { Pressable, Text, View } from "react-native";
+import { StyleSheet, View } from "react-native";
 import { useAppStore } from "@/ui/app-store";
-import { useAnalysisStyles } from "./styles";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
+import { spacing } from "@/ui/theme/design-tokens";
 
-const TABS = ["setup", "results"] as const;
-
-export type AnalysisTab = (typeof TABS)[number];
+export type AnalysisTab = "setup" | "results";
 
 interface AnalysisTabsProps {
   readonly current: AnalysisTab;
@@ -12,35 +11,23 @@ interface AnalysisTabsProps {
 }
 
 export function AnalysisTabs({ current, onChange }: AnalysisTabsProps) {
-  const styles = useAnalysisStyles();
   const results = useAppStore((app) => app.shortAnalysisData.results);
   const unsavedCount = results.filter(({ saved }) => !saved).length;
-  const labels = {
-    setup: "新建分析",
-    results: unsavedCount > 0 ? `结果 · ${unsavedCount} 待保存` : `结果 · ${results.length}`,
-  };
+  const resultsLabel =
+    unsavedCount > 0 ? `结果 · ${unsavedCount} 待保存` : `结果 · ${results.length}`;
   return (
-    <View role="tablist" style={styles.tabs}>
-      {TABS.map((tab) => (
-        <Pressable
-          key={tab}
-          role="tab"
-          aria-selected={tab === current}
-          hitSlop={4}
-          onPress={() => onChange(tab)}
-          style={({ pressed }) => [
-            styles.tab,
-            tab === current ? styles.selectedTab : pressed && styles.pressed,
-          ]}
-        >
-          <Text
-            numberOfLines={1}
-            style={[styles.tabLabel, tab === current && styles.selectedTabLabel]}
-          >
-            {labels[tab]}
-          </Text>
-        </Pressable>
-      ))}
+    <View style={styles.tabs}>
+      <SegmentedControl
+        role="tablist"
+        options={[
+          { value: "setup", label: "新建分析" },
+          { value: "results", label: resultsLabel },
+        ]}
+        value={current}
+        onChange={onChange}
+      />
     </View>
   );
 }
+
+const styles = StyleSheet.create({ tabs: { marginHorizontal: spacing.lg, marginTop: spacing.md } });

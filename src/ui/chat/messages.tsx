@@ -36,6 +36,7 @@ interface ChatMessagesProps {
   readonly followRequest: number;
   readonly onFollow: () => void;
   readonly onSuggestion: (text: string) => void;
+  readonly onOpenModelSettings: () => void;
 }
 
 /**
@@ -54,6 +55,7 @@ export const ChatMessages = memo(function ChatMessages({
   followRequest,
   onFollow,
   onSuggestion,
+  onOpenModelSettings,
 }: ChatMessagesProps) {
   const conversation = useAppStore(openConversation);
   const { propsFor, isEditing, confirmation } = useConversationMessageEditing({
@@ -86,6 +88,7 @@ export const ChatMessages = memo(function ChatMessages({
             enabled={hasModel && !busy}
             {...(welcome && { welcome })}
             onSuggestion={onSuggestion}
+            onAddModel={hasModel ? undefined : onOpenModelSettings}
           />
         }
         followRequest={followRequest}

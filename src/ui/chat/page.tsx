@@ -25,6 +25,7 @@ export interface ChatHostProps {
   readonly active: boolean;
   /** Incremented for each conversation opened from the history, which then shows its end. */
   readonly conversationOpenRequest: number;
+  readonly onOpenModelSettings: () => void;
   readonly onOpenWebSearchSettings: () => void;
 }
 
@@ -48,6 +49,7 @@ interface ChatPageProps extends ChatHostProps {
 export function ChatPage({
   active,
   conversationOpenRequest,
+  onOpenModelSettings,
   onOpenWebSearchSettings,
   target,
   actions: { sendPrompt, stopRun, selectModel, selectWebSearch },
@@ -100,6 +102,7 @@ export function ChatPage({
         followRequest={followRequest}
         onFollow={follow}
         onSuggestion={addToDraft}
+        onOpenModelSettings={onOpenModelSettings}
       />
       <View style={{ height: composerHeight }} />
       <ConversationComposer

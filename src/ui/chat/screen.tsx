@@ -21,12 +21,11 @@ interface AssistantScreenProps extends ChatHostProps {
 
 /** The chat page of the open work. */
 export function AssistantScreen({
-  active,
-  conversationOpenRequest,
   onOpenProposalTarget,
   onOpenLibraryTarget,
-  onOpenWebSearchSettings,
+  ...host
 }: AssistantScreenProps) {
+  const { active } = host;
   const selection = useAppStore((app) => app.activeDocument);
   const projectId = selection?.projectId ?? null;
   const projects = useAppStore((app) => app.workspaceCatalog?.projects);
@@ -47,9 +46,7 @@ export function AssistantScreen({
 
   return (
     <ChatPage
-      active={active}
-      conversationOpenRequest={conversationOpenRequest}
-      onOpenWebSearchSettings={onOpenWebSearchSettings}
+      {...host}
       target={{ kind: "workspace", selection }}
       actions={{ sendPrompt, stopRun, selectModel, selectWebSearch }}
       isRunning={isRunning}

@@ -41,21 +41,7 @@ export function marketplaceStyles(colors: ThemeColors) {
     },
     identity: { flex: 1, minWidth: 0, gap: 2 },
     accountActions: { flexDirection: "row", flexShrink: 0 },
-    tabs: {
-      ...pageWidth,
-      flexDirection: "row",
-      borderBottomWidth: StyleSheet.hairlineWidth,
-      borderBottomColor: colors.borderSoft,
-    },
-    tab: {
-      flex: 1,
-      borderRadius: 0,
-      borderWidth: 0,
-      borderBottomWidth: 2,
-      borderBottomColor: "transparent",
-    },
-    tabSelected: { borderBottomColor: colors.primary, backgroundColor: colors.surfaceMuted },
-    chosen: { borderColor: colors.primary, backgroundColor: colors.primarySoft },
+    tabs: { ...pageWidth, paddingHorizontal: spacing.lg, paddingBottom: spacing.sm },
 
     searchRow: { flexDirection: "row", alignItems: "center", gap: spacing.sm },
     searchButton: { minWidth: 64, minHeight: control.inputHeight },

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { View } from "react-native";
-import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { MarketplaceBindEmail } from "./account/bind-email";
 import { MarketplaceAccount } from "./account/strip";
 import { useKeptState } from "./kept-state";
@@ -44,18 +44,15 @@ export function CommunityTabs({
   return (
     <>
       <MarketplaceAccount onBind={() => setBinding(true)} />
-      <View role="group" aria-label={label} style={styles.tabs}>
-        {TABS.map((tab) => (
-          <AppButton
-            key={tab}
-            label={labels[tab]}
-            tone="ghost"
-            selected={tab === selected}
-            disabled={disabled}
-            style={[styles.tab, tab === selected && styles.tabSelected]}
-            onPress={() => onSelect(tab)}
-          />
-        ))}
+      <View style={styles.tabs}>
+        <SegmentedControl
+          role="group"
+          label={label}
+          options={TABS.map((value) => ({ value, label: labels[value] }))}
+          value={selected}
+          disabled={disabled}
+          onChange={onSelect}
+        />
       </View>
       {isBinding && <MarketplaceBindEmail onClose={() => setBinding(false)} />}
     </>

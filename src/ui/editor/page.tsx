@@ -1,7 +1,15 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
+import {
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { Keyboard, Text, View } from "react-native";
 import { isRunActive } from "@/application/busy-flags";
 import { useAppStore } from "@/ui/app-store";
+import { InertView } from "@/ui/kit/modals/inert-view";
 import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { useTheme } from "@/ui/theme/provider";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
@@ -40,6 +48,9 @@ interface EditorPageProps {
   /** Between the tool bar and the text. */
   readonly notices?: (tools: EditorTools) => ReactNode;
 }
+
+/** A lower page, as a keyboard leaves it, folds its bars away so that the text keeps most of the room. */
+const MINIMUM_HEIGHT = { withBreadcrumb: 240, withSearchAndBreadcrumb: 480 };
 
 /**
  * The editor of a work's document or a library's.
@@ -86,20 +97,33 @@ export function EditorPage({
   const { beginEditing, inputProps } = useEditorTapToFocus(inputRef, canEdit, documentKey);
   useFocusRequests({ active, focusRequest, canType, beginEditing, revision: tools.focusRevision });
 
+  const [height, setHeight] = useState(Number.POSITIVE_INFINITY);
+  const isSearching = tools.panel !== null;
+  const isLow = height < MINIMUM_HEIGHT.withBreadcrumb;
+  const foldsBreadcrumb = isLow || (isSearching && height < MINIMUM_HEIGHT.withSearchAndBreadcrumb);
+  const foldsToolbar = isLow && isSearching;
+
   const changeMode = (chosen: TextViewMode) => {
     Keyboard.dismiss();
     selectMode(chosen);
   };
 
   return (
-    <View style={styles.workspace}>
-      <View style={styles.documentMeta}>
+    <View
+      style={styles.workspace}
+      onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
+    >
+      {/* Folded rather than removed: the keyboard may belong to a dialog that was opened here. */}
+      <InertView
+        inert={foldsBreadcrumb}
+        style={[styles.documentMeta, foldsBreadcrumb && styles.folded]}
+      >
         {breadcrumb}
         {isRunning && <Badge label="智能体运行中" styles={styles} />}
         {readOnly && <Badge label="只读" styles={styles} />}
         {actions}
-      </View>
-      <View style={styles.toolbar}>
+      </InertView>
+      <InertView inert={foldsToolbar} style={[styles.toolbar, foldsToolbar && styles.folded]}>
         <View style={styles.toolbarControls}>
           <TextViewModeControl
             compact
@@ -114,7 +138,7 @@ export function EditorPage({
           <TextSaveStatus text={text} />
           <CharacterCount key={documentKey} text={text} style={styles.countLabel} />
         </View>
-      </View>
+      </InertView>
       {tools.panel && <EditorFindPanel tools={tools} locked={looksLocked} />}
       {notices?.(tools)}
       {mode === "preview" ? (

@@ -19,6 +19,7 @@ export function createEditorScreenStyles(colors: ThemeColors, reading: ReadingTe
       gap: spacing.sm,
       paddingHorizontal: spacing.lg,
     },
+    folded: { height: 0, minHeight: 0, overflow: "hidden", borderBottomWidth: 0 },
     localBadge: {
       flexShrink: 0,
       paddingHorizontal: 6,

@@ -119,7 +119,8 @@ function componentStyles(colors: ThemeColors) {
     labelText: { ...typography.caption, fontSize: 11, fontWeight: "600", color: colors.muted },
     labelHint: { ...typography.caption, fontSize: 10, color: colors.faint, flexShrink: 1 },
 
-    inputFrame: { padding: 2, borderRadius: radii.lg },
+    // The margin puts the field itself in line with the labels and buttons around it.
+    inputFrame: { marginHorizontal: -2, padding: 2, borderRadius: radii.lg },
     inputFrameFocused: { backgroundColor: colors.primarySoft },
     input: {
       minHeight: control.inputHeight,

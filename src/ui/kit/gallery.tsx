@@ -1,8 +1,8 @@
 import { router } from "expo-router";
 import { type ReactNode, useRef, useState } from "react";
-import { Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
+import { ScrollView, StyleSheet, Text, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { AppButton } from "./controls/app-button";
@@ -11,7 +11,7 @@ import { AppIcon, ICONS, type IconName } from "./controls/app-icon";
 import { Divider } from "./controls/divider";
 import { IconButton } from "./controls/icon-button";
 import { ScreenHeader } from "./controls/screen-header";
-import { SettingsToggle } from "./controls/settings-toggle";
+import { SwitchRow } from "./controls/switch-row";
 import { FieldLabel } from "./forms/field-label";
 import { FormSelect } from "./forms/select";
 import { FormTextInput } from "./forms/text-input";
@@ -186,16 +186,9 @@ function Rows() {
       </AppDisclosure>
       {expanded && <Text style={styles.text}>林晚，二十七岁，修钟表。</Text>}
       <Divider />
-      <Pressable
-        role="switch"
-        aria-checked={on}
-        aria-label="自动保存"
-        onPress={() => setOn(!on)}
-        style={styles.switchRow}
-      >
+      <SwitchRow accessibilityLabel="自动保存" value={on} onChange={setOn} style={styles.switchRow}>
         <Text style={styles.text}>自动保存</Text>
-        <SettingsToggle value={on} />
-      </Pressable>
+      </SwitchRow>
       <FormSelect
         rowLabel="字体"
         title="正文字体"
@@ -319,13 +312,7 @@ const useStyles = themedStyles((colors) =>
     sectionTitle: { ...typography.heading, color: colors.ink },
     text: { ...typography.body, color: colors.ink },
     wrap: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", gap: spacing.md },
-    switchRow: {
-      minHeight: control.minimumTouchTarget,
-      flexDirection: "row",
-      alignItems: "center",
-      justifyContent: "space-between",
-      paddingHorizontal: spacing.lg,
-    },
+    switchRow: { justifyContent: "space-between", paddingHorizontal: spacing.lg },
     sheet: {
       gap: spacing.md,
       padding: spacing.lg,

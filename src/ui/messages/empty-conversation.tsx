@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { TouchMargin } from "@/ui/kit/controls/touch-margin";
-import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
@@ -15,6 +15,8 @@ interface EmptyConversationProps {
   /** Whether the suggestions can be pressed. */
   readonly enabled: boolean;
   readonly onSuggestion: (text: string) => void;
+  /** Given while no model can answer. */
+  readonly onAddModel?: (() => void) | undefined;
   readonly welcome?: ConversationWelcome;
 }
 
@@ -29,6 +31,7 @@ const CHIP_TOUCH_MARGIN = 6;
 export function EmptyConversation({
   enabled,
   onSuggestion,
+  onAddModel,
   welcome = WRITING_WELCOME,
 }: EmptyConversationProps) {
   const { colors } = useTheme();
@@ -42,6 +45,11 @@ export function EmptyConversation({
         {welcome.title}
       </Text>
       {welcome.description !== "" && <Text style={styles.description}>{welcome.description}</Text>}
+      {onAddModel && (
+        <Pressable role="link" onPress={onAddModel} style={styles.link}>
+          <Text style={styles.linkLabel}>添加模型</Text>
+        </Pressable>
+      )}
       <View style={styles.chips}>
         {welcome.questions.map((question) => (
           <Pressable
@@ -78,6 +86,17 @@ const useStyles = themedStyles((colors) =>
     },
     title: { ...typography.title, textAlign: "center", color: colors.ink },
     description: { ...typography.caption, textAlign: "center", color: colors.muted },
+    link: {
+      minHeight: control.minimumTouchTarget,
+      justifyContent: "center",
+      paddingHorizontal: spacing.md,
+    },
+    linkLabel: {
+      ...typography.body,
+      fontWeight: "600",
+      textDecorationLine: "underline",
+      color: colors.primary,
+    },
     chips: { flexDirection: "row", flexWrap: "wrap", justifyContent: "center", gap: spacing.md },
     chip: {
       minHeight: 32,

@@ -1,5 +1,5 @@
-import { Pressable, StyleSheet, Text, View } from "react-native";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { StyleSheet, Text, View } from "react-native";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
 import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
@@ -23,17 +23,16 @@ export function SettingsToggleRow({
 }: SettingsToggleRowProps) {
   const styles = useStyles();
   return (
-    <Pressable
+    <SwitchRow
       role={role}
-      aria-label={`${label}，${description}`}
-      aria-checked={value}
+      accessibilityLabel={`${label}，${description}`}
+      value={value}
       disabled={disabled}
-      onPress={onPress}
-      style={({ pressed }) => [styles.row, pressed && !disabled && styles.pressed]}
+      onChange={onPress}
+      style={styles.row}
     >
       <SettingsText label={label} description={description} />
-      <SettingsToggle value={value} />
-    </Pressable>
+    </SwitchRow>
   );
 }
 
@@ -56,13 +55,10 @@ const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     row: {
       minHeight: 72,
-      flexDirection: "row",
-      alignItems: "center",
       gap: spacing.lg,
       paddingHorizontal: spacing.lg,
       paddingVertical: spacing.md,
     },
-    pressed: { backgroundColor: colors.surfaceHover },
     texts: { flexGrow: 1, flexShrink: 1, minWidth: 0, gap: 2 },
     label: { ...typography.body, lineHeight: 20, color: colors.ink },
     description: { ...typography.caption, fontWeight: "400", lineHeight: 18, color: colors.muted },

@@ -85,6 +85,7 @@ export function WorkspaceScreen() {
   const chatPage = {
     active: mode === "chat",
     conversationOpenRequest,
+    onOpenModelSettings: () => navigation.open("/settings/model"),
     onOpenWebSearchSettings: () => navigation.open("/settings/web-search"),
   };
   const safeArea = {

@@ -7,7 +7,7 @@ import { useStructureStyles } from "./styles";
 interface StructureRowProps {
   readonly title: string;
   readonly description?: string;
-  readonly detail: string;
+  readonly detail?: string;
   readonly position: { readonly first: boolean; readonly last: boolean };
   readonly pending: boolean;
   /** Before the title. */
@@ -48,9 +48,11 @@ export function StructureRow({
               {description}
             </Text>
           )}
-          <Text numberOfLines={1} style={styles.rowMeta}>
-            {detail}
-          </Text>
+          {detail !== undefined && (
+            <Text numberOfLines={1} style={styles.rowMeta}>
+              {detail}
+            </Text>
+          )}
         </View>
       </View>
       <View style={[styles.rowActions, layout.actions]}>

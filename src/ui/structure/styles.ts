@@ -75,7 +75,7 @@ function createWorkspacePlotStructureStyles(colors: ThemeColors) {
     rowMain: { flexDirection: "row", alignItems: "center", gap: spacing.sm },
     rowCopy: { flex: 1, minWidth: 0, gap: 2 },
     rowTitle: { ...typography.caption, fontSize: 13, fontWeight: "600", color: colors.ink },
-    rowDescription: { ...typography.micro, color: colors.faint },
+    rowDescription: { ...typography.micro, fontWeight: "400", color: colors.muted },
     rowMeta: { ...typography.micro, fontWeight: "400", color: colors.faint },
     rowActions: { flexDirection: "row", justifyContent: "flex-end", gap: spacing.xxs },
     footnote: { ...typography.micro, fontWeight: "400", lineHeight: 17, color: colors.faint },

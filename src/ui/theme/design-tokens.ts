@@ -9,6 +9,8 @@ export const lightColors = {
   surfaceMuted: "#F5F5F5",
   surfaceHover: "#ECECEC",
   surfaceSelected: "#E4E4E4",
+  /** The chosen one of several on `surfaceMuted`. */
+  raised: "#FFFFFF",
   ink: "#1A1C1F",
   muted: "#666769",
   faint: "#8D8E8F",
@@ -42,6 +44,7 @@ export const darkColors: ThemeColors = {
   surfaceMuted: "#2B2D30",
   surfaceHover: "#36383B",
   surfaceSelected: "#434548",
+  raised: "#434548",
   ink: "#F3F4F6",
   muted: "#B5B7B9",
   faint: "#898B8D",

@@ -1,8 +1,8 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { WEB_SEARCH_UNAVAILABLE_HINT } from "@/application/web-search/state";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
-import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
+import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
@@ -27,19 +27,17 @@ export function WebSearchRunOption(props: WebSearchRunOptionProps) {
   const hint = unavailable ? WEB_SEARCH_UNAVAILABLE_HINT : busyHint;
   return (
     <>
-      <Pressable
-        role="switch"
-        aria-label="联网"
-        aria-checked={value}
+      <SwitchRow
+        accessibilityLabel="联网"
         accessibilityHint={hint ?? "为当前对话开启或关闭联网搜索"}
+        value={value}
         disabled={disabled}
-        onPress={() => onChange(!value)}
-        style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+        onChange={onChange}
+        style={styles.row}
       >
         <AppIcon name="globe" size={16} color={disabled ? colors.faint : colors.muted} />
         <Text style={[styles.label, disabled && styles.disabledLabel]}>联网</Text>
-        <SettingsToggle value={value} />
-      </Pressable>
+      </SwitchRow>
       {hint !== undefined && (
         <View style={styles.hintRow}>
           <Text style={styles.hint}>{hint}</Text>
@@ -62,15 +60,7 @@ export function WebSearchRunOption(props: WebSearchRunOptionProps) {
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    row: {
-      minHeight: 46,
-      flexDirection: "row",
-      alignItems: "center",
-      gap: spacing.sm,
-      paddingHorizontal: spacing.sm,
-      borderRadius: radii.md,
-    },
-    pressed: { backgroundColor: colors.surfaceHover },
+    row: { minHeight: 46, paddingHorizontal: spacing.sm },
     label: { ...typography.body, flex: 1, fontSize: 13, color: colors.ink },
     disabledLabel: { color: colors.faint },
     hintRow: {
@@ -80,7 +70,7 @@ const useStyles = themedStyles((colors) =>
       paddingHorizontal: spacing.sm,
       paddingBottom: spacing.xxs,
     },
-    hint: { ...typography.caption, flex: 1, color: colors.faint },
+    hint: { ...typography.caption, flex: 1, color: colors.muted },
     link: { minHeight: control.minimumTouchTarget, justifyContent: "center" },
     linkLabel: {
       ...typography.caption,

@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, Text, View } from "react-native";
-import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
+import { BarButton } from "@/ui/kit/controls/bar-button";
 import { control, radii, spacing } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { WORKSPACE_MODES, type WorkspaceMode } from "./modes";
 
@@ -32,9 +31,10 @@ export function WorkspaceHeader({
   return (
     <View style={styles.header}>
       <View style={styles.side}>
-        <HeaderButton
+        <BarButton
+          strong
           icon="menu"
-          size={22}
+          iconSize={22}
           label="打开导航"
           expanded={drawerOpen}
           onPress={onOpenDrawer}
@@ -52,13 +52,15 @@ export function WorkspaceHeader({
         ))}
       </View>
       <View style={styles.side}>
-        <HeaderButton
+        <BarButton
+          strong
           icon="history"
           label="历史对话"
           expanded={historyOpen}
           onPress={onOpenHistory}
         />
-        <HeaderButton
+        <BarButton
+          strong
           icon="new-conversation"
           label="新建对话"
           disabled={!canStartNewConversation}
@@ -66,40 +68,6 @@ export function WorkspaceHeader({
         />
       </View>
     </View>
-  );
-}
-
-interface HeaderButtonProps {
-  readonly icon: IconName;
-  readonly size?: number;
-  readonly label: string;
-  readonly expanded?: boolean;
-  readonly disabled?: boolean;
-  readonly onPress: () => void;
-}
-
-function HeaderButton({
-  icon,
-  size = 21,
-  label,
-  expanded,
-  disabled = false,
-  onPress,
-}: HeaderButtonProps) {
-  const { colors } = useTheme();
-  const styles = useStyles();
-  return (
-    <Pressable
-      role="button"
-      aria-label={label}
-      aria-expanded={expanded}
-      disabled={disabled}
-      hitSlop={4}
-      onPress={onPress}
-      style={({ pressed }) => [styles.iconButton, pressed && styles.pressed]}
-    >
-      <AppIcon name={icon} size={size} color={disabled ? colors.faint : colors.ink} />
-    </Pressable>
   );
 }
 
@@ -138,13 +106,6 @@ const useStyles = themedStyles((colors) =>
       backgroundColor: colors.canvas,
     },
     side: { width: 2 * control.minimumTouchTarget, flexDirection: "row" },
-    iconButton: {
-      width: control.minimumTouchTarget,
-      height: control.minimumTouchTarget,
-      alignItems: "center",
-      justifyContent: "center",
-      borderRadius: radii.md,
-    },
     pressed: { opacity: 0.58 },
     tabs: { flexDirection: "row" },
     tab: {

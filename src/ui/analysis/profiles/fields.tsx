@@ -1,10 +1,9 @@
-import { View } from "react-native";
 import { DEFAULT_ANALYSIS_PROFILES } from "@/domain/analysis/defaults";
 import { ANALYSIS_LENGTH_LIMITS, type AnalysisProfile } from "@/domain/analysis/records";
 import { outputLabel } from "@/ui/analysis/selection";
 import { useAnalysisStyles } from "@/ui/analysis/styles";
 import { AnalysisField } from "@/ui/analysis/widgets/field";
-import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { SELECTION_MODES } from "./drafts";
 
@@ -13,6 +12,15 @@ interface ProfileFieldsProps {
   readonly disabled: boolean;
   readonly onChange: (changes: Partial<AnalysisProfile>) => void;
 }
+
+const SELECTION_OPTIONS = (["single", "multiple"] as const).map((value) => ({
+  value,
+  label: SELECTION_MODES[value].label,
+}));
+const OUTPUT_OPTIONS = DEFAULT_ANALYSIS_PROFILES.map(({ output }) => ({
+  value: output.kind,
+  label: outputLabel(output),
+}));
 
 export function ProfileFields({ draft, disabled, onChange }: ProfileFieldsProps) {
   const styles = useAnalysisStyles();
@@ -39,30 +47,25 @@ export function ProfileFields({ draft, disabled, onChange }: ProfileFieldsProps)
         />
       </AnalysisField>
       <AnalysisField label="分析范围" hint={SELECTION_MODES[draft.selectionMode].hint}>
-        <View role="radiogroup" aria-label="分析范围" style={styles.choiceRow}>
-          {(["single", "multiple"] as const).map((selectionMode) => (
-            <Choice
-              key={selectionMode}
-              label={SELECTION_MODES[selectionMode].label}
-              selected={draft.selectionMode === selectionMode}
-              disabled={disabled}
-              onPress={() => onChange({ selectionMode })}
-            />
-          ))}
-        </View>
+        <SegmentedControl
+          label="分析范围"
+          options={SELECTION_OPTIONS}
+          value={draft.selectionMode}
+          disabled={disabled}
+          onChange={(selectionMode) => onChange({ selectionMode })}
+        />
       </AnalysisField>
       <AnalysisField label="产出归属" hint="决定结果保存到哪类资料库">
-        <View role="radiogroup" aria-label="产出归属" style={styles.choiceRow}>
-          {DEFAULT_ANALYSIS_PROFILES.map(({ output }) => (
-            <Choice
-              key={output.kind}
-              label={outputLabel(output)}
-              selected={draft.output.kind === output.kind}
-              disabled={disabled}
-              onPress={() => onChange({ output })}
-            />
-          ))}
-        </View>
+        <SegmentedControl
+          label="产出归属"
+          options={OUTPUT_OPTIONS}
+          value={draft.output.kind}
+          disabled={disabled}
+          onChange={(kind) => {
+            const profile = DEFAULT_ANALYSIS_PROFILES.find(({ output }) => output.kind === kind);
+            if (profile) onChange({ output: profile.output });
+          }}
+        />
       </AnalysisField>
       <AnalysisField label="系统提示词">
         <FormTextInput
@@ -75,18 +78,5 @@ export function ProfileFields({ draft, disabled, onChange }: ProfileFieldsProps)
         />
       </AnalysisField>
     </>
-  );
-}
-
-interface ChoiceProps {
-  readonly label: string;
-  readonly selected: boolean;
-  readonly disabled: boolean;
-  readonly onPress: () => void;
-}
-
-function Choice(props: ChoiceProps) {
-  return (
-    <AppButton compact tone="secondary" icon={props.selected ? "check" : undefined} {...props} />
   );
 }

@@ -1,7 +1,7 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
-import { cutText } from "@/domain/core/text/cut-text";
-import { oneLine } from "@/domain/core/text/one-line";
+import { cutText, textStart } from "@/domain/core/text/cut-text";
+import { plainLine } from "@/domain/core/text/plain-line";
 
 export interface ConversationHistoryItem {
   /** The session's id. */
@@ -14,6 +14,8 @@ export interface ConversationHistoryItem {
 
 const TITLE_MAX_LENGTH = 42;
 const PREVIEW_MAX_LENGTH = 76;
+/** More than a title or preview can need, with all its marks; a reply may be as long as a chapter. */
+const READ_LENGTH = 1000;
 
 /** The sessions that have messages, the newest first. */
 export function createConversationHistoryItems(
@@ -25,11 +27,15 @@ export function createConversationHistoryItems(
     return {
       id,
       current: id === conversation.activeSessionId,
-      title: cutText(oneLine(prompt?.content ?? "未命名对话"), TITLE_MAX_LENGTH),
-      preview: cutText(oneLine(last?.content ?? ""), PREVIEW_MAX_LENGTH),
+      title: lineOf(prompt?.content ?? "未命名对话", TITLE_MAX_LENGTH),
+      preview: lineOf(last?.content ?? "", PREVIEW_MAX_LENGTH),
       updatedAt,
     };
   });
+}
+
+function lineOf(markdown: string, maxLength: number): string {
+  return cutText(plainLine(textStart(markdown, READ_LENGTH)), maxLength);
 }
 
 /** "3/5 09:07", in local time. */

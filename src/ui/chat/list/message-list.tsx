@@ -4,6 +4,7 @@ import { StyleSheet, View } from "react-native";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { ConversationDisclosureProvider } from "@/ui/kit/disclosure";
 import { spacing } from "@/ui/theme/design-tokens";
+import { readingOrder } from "./reading-order";
 import { useConversationScroll } from "./use-conversation-scroll";
 
 interface ConversationMessageListProps {
@@ -24,7 +25,8 @@ interface ConversationMessageListProps {
 const END = { kind: "end" } as const;
 type ListItem = ChatMessage | typeof END;
 
-const messageKey = (item: ListItem) => ("kind" in item ? "end" : `message:${item.id}`);
+const rowId = ({ id }: ChatMessage) => `message:${id}`;
+const messageKey = (item: ListItem) => ("kind" in item ? "end" : rowId(item));
 const messageType = (item: ListItem) => ("kind" in item ? "end" : item.role);
 
 /** The messages of one conversation. It opens at its end; give it a new key for another one. */
@@ -50,36 +52,39 @@ export function ConversationMessageList({
       <View style={styles.end} />
     ) : (
       // The key keeps a recycled view from carrying one message's state over to another.
-      <View key={item.id} style={styles.row}>
+      <View key={item.id} id={rowId(item)} style={styles.row}>
         {renderMessage(item)}
       </View>
     );
 
   return (
     <ConversationDisclosureProvider>
-      <FlashList
-        {...scrollProps}
-        ref={listRef}
-        testID="conversation-messages"
-        data={isEmpty ? [] : [...messages, END]}
-        renderItem={renderItem}
-        keyExtractor={messageKey}
-        getItemType={messageType}
-        initialScrollIndex={initialIndex}
-        ListEmptyComponent={emptyContent}
-        drawDistance={300}
-        maxItemsInRecyclePool={12}
-        keyboardDismissMode="interactive"
-        keyboardShouldPersistTaps="handled"
-        removeClippedSubviews={false}
-        scrollsChildToFocus={isEditing}
-        contentContainerStyle={isEmpty ? styles.empty : styles.content}
-      />
+      <View {...readingOrder(messages.map(rowId))} style={styles.list}>
+        <FlashList
+          {...scrollProps}
+          ref={listRef}
+          testID="conversation-messages"
+          data={isEmpty ? [] : [...messages, END]}
+          renderItem={renderItem}
+          keyExtractor={messageKey}
+          getItemType={messageType}
+          initialScrollIndex={initialIndex}
+          ListEmptyComponent={emptyContent}
+          drawDistance={300}
+          maxItemsInRecyclePool={12}
+          keyboardDismissMode="interactive"
+          keyboardShouldPersistTaps="handled"
+          removeClippedSubviews={false}
+          scrollsChildToFocus={isEditing}
+          contentContainerStyle={isEmpty ? styles.empty : styles.content}
+        />
+      </View>
     </ConversationDisclosureProvider>
   );
 }
 
 const styles = StyleSheet.create({
+  list: { flex: 1 },
   content: { paddingTop: spacing.lg },
   empty: { flexGrow: 1, justifyContent: "center", paddingHorizontal: spacing.xl },
   row: { paddingHorizontal: spacing.lg, paddingBottom: spacing.xl },

@@ -108,7 +108,7 @@ const useStyles = themedStyles((colors) =>
       alignItems: "center",
       justifyContent: "center",
       borderWidth: 1,
-      borderColor: colors.border,
+      borderColor: colors.faint,
       borderRadius: radii.round,
     },
     box: { borderRadius: radii.xs },

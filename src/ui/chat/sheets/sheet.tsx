@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
-import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
+import { StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { useSafeAreaInsets } from "react-native-safe-area-context";
-import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
+import type { IconName } from "@/ui/kit/controls/app-icon";
+import { BarButton } from "@/ui/kit/controls/bar-button";
 import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
-import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/provider";
+import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 interface ComposerSheetProps {
@@ -72,20 +72,8 @@ interface SheetButtonProps {
   readonly onPress: () => void;
 }
 
-export function SheetButton({ icon, label, onPress }: SheetButtonProps) {
-  const { colors } = useTheme();
-  const styles = useStyles();
-  return (
-    <Pressable
-      role="button"
-      aria-label={label}
-      hitSlop={spacing.sm}
-      onPress={onPress}
-      style={({ pressed }) => [styles.button, pressed && styles.pressed]}
-    >
-      <AppIcon name={icon} size={18} color={colors.muted} />
-    </Pressable>
-  );
+export function SheetButton(button: SheetButtonProps) {
+  return <BarButton {...button} iconSize={18} />;
 }
 
 const useStyles = themedStyles((colors) =>
@@ -112,13 +100,5 @@ const useStyles = themedStyles((colors) =>
     titles: { flex: 1, minWidth: 0, paddingVertical: spacing.xxs },
     title: { ...typography.heading, fontSize: 14, color: colors.ink },
     subtitle: { ...typography.caption, fontSize: 10, color: colors.faint },
-    button: {
-      width: control.minimumTouchTarget,
-      height: control.minimumTouchTarget,
-      alignItems: "center",
-      justifyContent: "center",
-      borderRadius: radii.md,
-    },
-    pressed: { backgroundColor: colors.surfaceHover },
   }),
 );

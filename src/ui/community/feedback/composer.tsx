@@ -8,15 +8,18 @@ import { useAppStore } from "@/ui/app-store";
 import { TextField } from "@/ui/community/field";
 import { useKeptState } from "@/ui/community/kept-state";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { ChoiceButton } from "./choice-button";
 import { feedbackTagLabel } from "./labels";
 import { Screenshot } from "./screenshot";
 import { useFeedbackStyles } from "./styles";
 import { useFeedbackCall } from "./use-call";
 
-const TAGS = ["bug", "feature", undefined] as const;
+const TAGS = (["bug", "feature", undefined] as const).map((value) => ({
+  value,
+  label: feedbackTagLabel(value),
+}));
 
 export function FeedbackComposer({ onSubmitted }: { readonly onSubmitted: () => void }) {
   const styles = useFeedbackStyles();
@@ -44,17 +47,13 @@ export function FeedbackComposer({ onSubmitted }: { readonly onSubmitted: () => 
   return (
     <View style={styles.column}>
       <FieldLabel>类型</FieldLabel>
-      <View style={styles.row}>
-        {TAGS.map((tag) => (
-          <ChoiceButton
-            key={feedbackTagLabel(tag)}
-            label={feedbackTagLabel(tag)}
-            selected={tag === draft.tag}
-            disabled={busy}
-            onPress={() => setDraft({ ...draft, tag })}
-          />
-        ))}
-      </View>
+      <SegmentedControl
+        role="group"
+        options={TAGS}
+        value={draft.tag}
+        disabled={busy}
+        onChange={(tag) => setDraft({ ...draft, tag })}
+      />
       <TextField
         label="反馈内容"
         hint={`${content.length}/${FEEDBACK_CONTENT_MAX_LENGTH}`}

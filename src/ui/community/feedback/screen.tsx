@@ -3,13 +3,18 @@ import { type ScrollView, View } from "react-native";
 import { SignInPage } from "@/ui/community/account/signed-out";
 import { ScrollPage } from "@/ui/community/page";
 import { CommunityScreen } from "@/ui/community/screen";
-import { ChoiceButton } from "./choice-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FeedbackComposer } from "./composer";
 import { FeedbackHistory } from "./history";
 import { useFeedbackStyles } from "./styles";
 
 const DESCRIPTION =
   "登录后提交问题、讨论新功能，查看处理进度与开发者回复。与电脑端、技能广场共用账号。";
+
+const VIEWS = [
+  { value: "compose", label: "提交反馈" },
+  { value: "history", label: "我的反馈" },
+] as const;
 
 export function FeedbackScreen() {
   return (
@@ -26,18 +31,7 @@ function FeedbackContent() {
   const scrollToTop = () => page.current?.scrollTo({ y: 0, animated: false });
   return (
     <ScrollPage ref={page}>
-      <View style={styles.row}>
-        <ChoiceButton
-          label="提交反馈"
-          selected={view === "compose"}
-          onPress={() => setView("compose")}
-        />
-        <ChoiceButton
-          label="我的反馈"
-          selected={view === "history"}
-          onPress={() => setView("history")}
-        />
-      </View>
+      <SegmentedControl role="group" options={VIEWS} value={view} onChange={setView} />
       {/* Only hidden, so that the draft and a running submission survive a look at the history. */}
       <View style={view === "history" && styles.hidden}>
         <FeedbackComposer onSubmitted={() => setView("history")} />

@@ -7,6 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
+import { mergeChange } from "@/domain/core/text/merge-change";
 import type { TextRange } from "@/ui/editor/text-range";
 import { bringLineIntoView } from "@/ui/editor/viewport/line-in-view";
 import {
@@ -32,6 +33,8 @@ export function WritingField(props: WritingFieldProps) {
   /** The text as last synchronized between the field and the store. */
   const synced = useRef("");
   const isComposing = useRef(false);
+  /** A word whose composition ended because the field was locked, as when an agent replaces the text. */
+  const interrupted = useRef<{ readonly before: string; readonly typed: string }>(null);
   // Set the placeholder only when empty: with one, every keystroke recalculates the style.
   const isEmpty = useSyncExternalStore(text.subscribe, () => text.content() === "");
 
@@ -41,11 +44,33 @@ export function WritingField(props: WritingFieldProps) {
   };
 
   const commit = (area: HTMLTextAreaElement) => {
-    const before = synced.current;
-    const content = withShownChange(before, area.value);
+    const typed = withShownChange(synced.current, area.value);
+    // An agent may have changed the text while a word was being composed.
+    const { text: content } = mergeChange(synced.current, typed, text.content());
+    if (content !== typed) showAroundCaret(area, content);
     synced.current = content;
-    if (!props.onChangeText(content, selectionIn(area, content))) show(area, before);
+    if (!props.onChangeText(content, selectionIn(area, content))) show(area, text.content());
   };
+
+  const showAroundCaret = (area: HTMLTextAreaElement, content: string) => {
+    const { value, selectionEnd } = area;
+    const after = value.slice(selectionEnd);
+    show(area, content);
+    const caret = area.value.endsWith(after) ? area.value.length - after.length : selectionEnd;
+    area.setSelectionRange(caret, caret);
+  };
+
+  const commitInterrupted = useEffectEvent(() => {
+    const area = areaRef.current;
+    if (!area || !interrupted.current) return;
+    synced.current = interrupted.current.before;
+    area.value = interrupted.current.typed;
+    interrupted.current = null;
+    commit(area);
+  });
+  useLayoutEffect(() => {
+    if (editable) commitInterrupted();
+  }, [editable]);
 
   // Paint the keystroke first, and update the store just after.
   const commitNow = useEffectEvent(() => {
@@ -54,10 +79,11 @@ export function WritingField(props: WritingFieldProps) {
   const [deferredCommit] = useState(() => new AfterPaintCallback(() => commitNow()));
   useLayoutEffect(() => deferredCommit.listen(), [deferredCommit]);
 
-  /** Shows changes that came from the store, such as an undo. */
+  /** Shows changes that came from the store, such as an undo. A word being composed is let finish. */
   const syncFromStore = useEffectEvent(() => {
     const area = areaRef.current;
-    if (area && synced.current !== text.content()) show(area, text.content());
+    if (!area || isComposing.current) return;
+    if (synced.current !== text.content()) show(area, text.content());
   });
   useLayoutEffect(() => {
     syncFromStore();
@@ -132,7 +158,10 @@ export function WritingField(props: WritingFieldProps) {
         }}
         onCompositionEnd={({ currentTarget }) => {
           isComposing.current = false;
-          commit(currentTarget);
+          if (editable) return commit(currentTarget);
+          const before = synced.current;
+          interrupted.current = { before, typed: currentTarget.value };
+          show(currentTarget, text.content());
         }}
         onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
           tapToType.onScroll();

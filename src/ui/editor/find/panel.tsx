@@ -100,6 +100,8 @@ export function EditorFindPanel({ tools, locked }: EditorFindPanelProps) {
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     panel: {
+      flexDirection: "row", // one row where it is wide enough for both
+      flexWrap: "wrap",
       paddingLeft: spacing.lg,
       paddingRight: spacing.xs,
       paddingVertical: spacing.xxs,
@@ -107,7 +109,15 @@ const useStyles = themedStyles((colors) =>
       borderBottomColor: colors.borderSoft,
       backgroundColor: colors.surface,
     },
-    row: { flexDirection: "row", flexWrap: "wrap", alignItems: "center", columnGap: spacing.xs },
+    row: {
+      flexGrow: 1,
+      flexShrink: 1,
+      flexBasis: 320,
+      flexDirection: "row",
+      flexWrap: "wrap",
+      alignItems: "center",
+      columnGap: spacing.xs,
+    },
     actions: { flexDirection: "row", alignItems: "center" },
     replaceActions: {
       minHeight: control.minimumTouchTarget,

@@ -42,6 +42,9 @@ const TONE_COLORS = {
   info: "info",
 } as const;
 
+/** The height of a screen's title bar, which holds its tabs and its way back. */
+const TITLE_BAR_HEIGHT = 56;
+
 /** Renders the current toast. Every modal window mounts its own, above its content. */
 export function AppToastOverlay() {
   const toast = useContext(ToastContext);
@@ -52,7 +55,7 @@ export function AppToastOverlay() {
   return (
     <View
       aria-live={toast.tone === "error" ? "assertive" : "polite"}
-      style={[layout.host, { top: insets.top + spacing.sm }]}
+      style={[layout.host, { top: insets.top + TITLE_BAR_HEIGHT + spacing.sm }]}
     >
       <View
         key={toast.id}

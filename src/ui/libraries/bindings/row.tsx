@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { Pressable, StyleSheet, Text, View } from "react-native";
+import { introductionLine } from "@/domain/catalog/introduction-line";
 import type { AgentResourceLibraryBinding } from "@/domain/catalog/resource-bindings";
-import { cutText } from "@/domain/core/text/cut-text";
+import { textStart } from "@/domain/core/text/cut-text";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -46,7 +47,7 @@ export function ResourceLibraryRow({ group, checked, locked, onToggle }: Resourc
           <Text style={styles.detail}>{[...facts, ...(checked ? ["已选"] : [])].join(" · ")}</Text>
           {description !== "" && (
             <Text numberOfLines={2} style={styles.detail}>
-              {cutText(description, DESCRIPTION_LENGTH)}
+              {introductionLine(textStart(description, DESCRIPTION_LENGTH))}
             </Text>
           )}
           {!selectable && (
@@ -80,7 +81,7 @@ function EntryPreview({ group }: { readonly group: AgentResourceLibraryGroup }) 
         <View style={styles.preview}>
           {entries.map(({ runtimeId, title, description }) => (
             <Text key={runtimeId} numberOfLines={2} style={styles.detail}>
-              {description === "" ? `• ${title}` : `• ${title} — ${description}`}
+              {[`• ${title}`, introductionLine(description)].filter(Boolean).join(" — ")}
             </Text>
           ))}
           {group.entryCount > entries.length && (

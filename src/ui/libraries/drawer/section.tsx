@@ -4,13 +4,14 @@ import type { CatalogDomain } from "@/domain/catalog/kinds";
 import type { CatalogTreeNode } from "@/domain/catalog/trees";
 import { LIBRARY_WORDS } from "@/ui/libraries/choices";
 import { EmptyTree } from "@/ui/workspace/tree/empty";
-import { type ExpandedKeys, withToggledKey } from "@/ui/workspace/tree/expansion";
+import { type ExpandedKeys, withKeys, withToggledKey } from "@/ui/workspace/tree/expansion";
 import { WorkspaceTreeSection } from "@/ui/workspace/tree/section";
 import { useVisibleSpan } from "@/ui/workspace/tree/use-visible-span";
 import { heightOf, rowsBetween, withRows } from "@/ui/workspace/tree/visible-rows";
 import { CatalogCreateMenu } from "./create-menu";
 import type { CatalogCreateRequest } from "./create-options";
 import { type CatalogTreeEvents, CatalogTreeNodeRow } from "./row";
+import { headingsOfNewLibraries } from "./tree-rules";
 import { visibleCatalogRows } from "./visible-rows";
 
 interface CatalogTreeProps extends CatalogTreeEvents {
@@ -36,6 +37,11 @@ export function CatalogTreeSection({
   ...tree
 }: CatalogTreeSectionProps) {
   const [expandedKeys, setExpandedKeys] = useState<ExpandedKeys>(new Set(defaultExpandedKeys));
+  const [shownNodes, setShownNodes] = useState(tree.nodes);
+  if (shownNodes !== tree.nodes) {
+    setShownNodes(tree.nodes);
+    setExpandedKeys(withKeys(expandedKeys, headingsOfNewLibraries(shownNodes, tree.nodes)));
+  }
   const heading = LIBRARY_WORDS[tree.domain].library;
   return (
     <WorkspaceTreeSection

@@ -5,6 +5,7 @@ import {
   compactCatalogTree,
   expandedCatalogHeadings,
   findCatalogLibraryNode,
+  headingsOfNewLibraries,
 } from "./tree-rules";
 import { visibleCatalogRows } from "./visible-rows";
 
@@ -30,6 +31,13 @@ const TREE = [
   node("group", "second", { children: [library("shared")] }),
   node("category", "梗", { badge: "1", children: [library("free")] }),
 ];
+
+test("the headings above a new library open, and no others", () => {
+  const before = [TREE[0], TREE[1], node("category", "梗")].filter((entry) => entry !== undefined);
+  expect(headingsOfNewLibraries(before, TREE)).toEqual(["梗"]);
+  expect(headingsOfNewLibraries(TREE, TREE)).toEqual([]);
+  expect(headingsOfNewLibraries([], TREE)).toEqual(["first", "second", "梗"]);
+});
 
 test("the compact tree stops at libraries, and lists every category in order", () => {
   const compact = compactCatalogTree(TREE, "material");

@@ -70,6 +70,26 @@ export function findCatalogLibraryNode(
   return undefined;
 }
 
+/** The ids of the headings above each library that the tree did not have before. */
+export function headingsOfNewLibraries(before: Nodes, after: Nodes): readonly string[] {
+  const known = new Set(librariesIn(before, []).map(({ id }) => id));
+  return librariesIn(after, [])
+    .filter(({ id }) => !known.has(id))
+    .flatMap(({ headings }) => headings);
+}
+
+interface PlacedLibrary {
+  readonly id: string;
+  readonly headings: readonly string[];
+}
+
+function librariesIn(nodes: Nodes, headings: readonly string[]): readonly PlacedLibrary[] {
+  return nodes.flatMap((node) => {
+    if (node.nodeType === "library") return [{ id: node.id, headings }];
+    return isHeading(node) ? librariesIn(node.children, [...headings, node.id]) : [];
+  });
+}
+
 export function catalogTreeSelection(
   domain: CatalogDomain,
   nodes: Nodes,

@@ -3,6 +3,7 @@ import { Text, View } from "react-native";
 import { LIBRARY_AGENT_SYSTEM_PROMPT_MAX_LENGTH } from "@/domain/catalog/agent/limits";
 import type { LibraryAgentProfile } from "@/domain/catalog/agent/settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { LIBRARY_WORDS } from "@/ui/libraries/choices";
 import { SettingsCard } from "@/ui/settings/section";
@@ -45,16 +46,14 @@ export function LibraryAgentProfileEditor({
   return (
     <>
       <View style={styles.tabs}>
-        {TABS.map((key) => (
-          <AppButton
-            key={key}
-            compact
-            label={TAB_LABELS[key]}
-            tone={key === tab ? "secondary" : "ghost"}
-            selected={key === tab}
-            onPress={() => setTab(key)}
+        <View style={styles.tabChoice}>
+          <SegmentedControl
+            role="group"
+            options={TABS.map((value) => ({ value, label: TAB_LABELS[value] }))}
+            value={tab}
+            onChange={setTab}
           />
-        ))}
+        </View>
         {!sameProfile(draft, stored) && <Text style={styles.unsaved}>未保存</Text>}
       </View>
       <SettingsCard>

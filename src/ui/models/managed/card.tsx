@@ -1,8 +1,8 @@
-import { Pressable, Text, View } from "react-native";
+import { Text, View } from "react-native";
 import { isUsable } from "@/domain/models/managed/config";
 import { type CustomModelConfig, isSelectableModel } from "@/domain/models/settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
 import { modelStatus, priceLine } from "./labels";
 import { useManagedModelStyles } from "./styles";
 
@@ -31,21 +31,18 @@ export function ManagedModelCard(props: ManagedModelCardProps) {
       <View style={styles.row}>
         <View style={styles.texts}>
           <Text style={styles.title}>{label}</Text>
-          <Text style={[styles.caption, usable && styles.usable]}>
+          <Text style={[styles.caption, usable && enabled && styles.usable]}>
             {modelStatus(model) + (isDefault ? " · 默认" : "")}
           </Text>
         </View>
-        <Pressable
-          role="switch"
-          aria-label={`${enabled ? "停用" : "启用"} ${label}`}
-          aria-checked={enabled}
-          aria-busy={busy}
-          disabled={disabled || busy || !usable}
-          onPress={() => props.onToggle(!enabled)}
-          style={[styles.switch, (disabled || !usable) && styles.dimmed]}
-        >
-          <SettingsToggle value={enabled} />
-        </Pressable>
+        <SwitchRow
+          accessibilityLabel={`${enabled ? "停用" : "启用"} ${label}`}
+          value={enabled}
+          disabled={disabled || !usable}
+          busy={busy}
+          onChange={props.onToggle}
+          style={(disabled || !usable) && styles.dimmed}
+        />
       </View>
       <Text style={styles.caption}>{`${model.provider} · ${model.modelId}`}</Text>
       {prices !== null && <Text style={styles.caption}>{prices}</Text>}

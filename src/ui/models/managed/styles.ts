@@ -1,5 +1,5 @@
 import { StyleSheet } from "react-native";
-import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 export const useManagedModelStyles = themedStyles((colors) =>
@@ -24,12 +24,6 @@ export const useManagedModelStyles = themedStyles((colors) =>
     caption: { ...typography.caption, color: colors.faint },
     usable: { color: colors.primary },
     amount: { ...typography.display, color: colors.ink },
-    switch: {
-      minWidth: control.minimumTouchTarget,
-      minHeight: control.minimumTouchTarget,
-      alignItems: "center",
-      justifyContent: "center",
-    },
     dimmed: { opacity: 0.45 },
     dialogField: { padding: 2 }, // keeps the focus frame from being clipped
     track: {

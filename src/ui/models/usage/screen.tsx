@@ -1,8 +1,9 @@
 import { useEffect, useState } from "react";
-import { ActivityIndicator, Pressable, ScrollView, Text, View } from "react-native";
+import { ActivityIndicator, ScrollView, Text, View } from "react-native";
 import type { ModelUsageRange } from "@/domain/models/usage-dashboard";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { type Segment, SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { settingsPage } from "@/ui/settings/page";
 import { SettingsScreen } from "@/ui/settings/screen";
 import { UnreadableRecord } from "@/ui/settings/unreadable-record";
@@ -10,11 +11,11 @@ import { useTheme } from "@/ui/theme/provider";
 import { ModelUsageSections } from "./sections";
 import { useModelUsageStyles } from "./styles";
 
-const RANGES: readonly { readonly range: ModelUsageRange; readonly label: string }[] = [
-  { range: "today", label: "今天" },
-  { range: "7d", label: "近 7 天" },
-  { range: "30d", label: "近 30 天" },
-  { range: "all", label: "全部" },
+const RANGES: readonly Segment<ModelUsageRange>[] = [
+  { value: "today", label: "今天" },
+  { value: "7d", label: "近 7 天" },
+  { value: "30d", label: "近 30 天" },
+  { value: "all", label: "全部" },
 ];
 
 /** The tokens that model calls on this device have used. */
@@ -46,7 +47,12 @@ export function ModelUsageScreen() {
           </Text>
         </View>
         <View style={styles.controls}>
-          <RangeChoice selected={range} onSelect={setRange} />
+          <SegmentedControl
+            label="用量时间范围"
+            options={RANGES}
+            value={range}
+            onChange={setRange}
+          />
           <View style={styles.row}>
             <Text style={[styles.note, styles.rowStart]}>
               {dashboard
@@ -87,32 +93,5 @@ export function ModelUsageScreen() {
         {dashboard && <ModelUsageSections dashboard={dashboard} />}
       </ScrollView>
     </SettingsScreen>
-  );
-}
-
-interface RangeChoiceProps {
-  readonly selected: ModelUsageRange;
-  readonly onSelect: (range: ModelUsageRange) => void;
-}
-
-function RangeChoice({ selected, onSelect }: RangeChoiceProps) {
-  const styles = useModelUsageStyles();
-  return (
-    <View role="radiogroup" aria-label="用量时间范围" style={styles.ranges}>
-      {RANGES.map(({ range, label }) => (
-        <Pressable
-          key={range}
-          role="radio"
-          aria-label={label}
-          aria-checked={range === selected}
-          onPress={() => onSelect(range)}
-          style={[styles.range, range === selected && styles.rangeSelected]}
-        >
-          <Text style={[styles.rangeLabel, range === selected && styles.rangeLabelSelected]}>
-            {label}
-          </Text>
-        </Pressable>
-      ))}
-    </View>
   );
 }

@@ -10,22 +10,6 @@ function modelUsageStyles(colors: ThemeColors) {
     pageTitle: { ...typography.display, color: colors.ink },
     introText: { ...typography.caption, lineHeight: 19, fontWeight: "400", color: colors.muted },
     controls: { gap: spacing.md },
-    ranges: {
-      flexDirection: "row",
-      padding: 3,
-      borderRadius: radii.md,
-      backgroundColor: colors.surfaceMuted,
-    },
-    range: {
-      minHeight: 38,
-      flex: 1,
-      alignItems: "center",
-      justifyContent: "center",
-      borderRadius: radii.sm,
-    },
-    rangeSelected: { backgroundColor: colors.neutralSolid },
-    rangeLabel: { ...typography.caption, textAlign: "center", color: colors.muted },
-    rangeLabelSelected: { fontWeight: "600", color: colors.onNeutral },
     refresh: { minWidth: 74 }, // as wide with its spinner as with its label
     retry: { alignSelf: "flex-start" },
 

@@ -149,6 +149,6 @@ const useStyles = themedStyles((colors) =>
       backgroundColor: colors.warningSoft,
     },
     selectRow: { gap: spacing.sm, paddingHorizontal: spacing.lg, paddingVertical: spacing.md },
-    note: { ...typography.caption, fontWeight: "400", color: colors.faint },
+    note: { ...typography.caption, fontWeight: "400", color: colors.muted },
   }),
 );

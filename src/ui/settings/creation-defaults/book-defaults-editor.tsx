@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { Pressable, Text, View } from "react-native";
+import { Text, View } from "react-native";
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import type { BookCreationDefaults } from "@/domain/preferences/creation-defaults";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { StructureTabs } from "@/ui/structure/tab";
@@ -79,17 +79,15 @@ function PlotStageFields({ stage, onChange, disabled }: PlotStageFieldsProps) {
           style={styles.description}
         />
       </View>
-      <Pressable
-        role="switch"
-        aria-label={`${stage.title}默认启用`}
-        aria-checked={stage.enabled}
+      <SwitchRow
+        accessibilityLabel={`${stage.title}默认启用`}
+        value={stage.enabled}
         disabled={disabled}
-        onPress={() => onChange({ ...stage, enabled: !stage.enabled })}
-        style={({ pressed }) => [styles.enabled, pressed && !disabled && styles.enabledPressed]}
+        onChange={(enabled) => onChange({ ...stage, enabled })}
+        style={styles.enabled}
       >
         <Text style={styles.enabledText}>{stage.enabled ? "默认启用" : "默认关闭"}</Text>
-        <SettingsToggle value={stage.enabled} />
-      </Pressable>
+      </SwitchRow>
     </>
   );
 }

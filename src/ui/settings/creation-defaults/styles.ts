@@ -1,5 +1,5 @@
 import { StyleSheet } from "react-native";
-import { control, radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
+import { radii, spacing, type ThemeColors, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 
 function creationDefaultsStyles(colors: ThemeColors) {
@@ -32,15 +32,7 @@ function creationDefaultsStyles(colors: ThemeColors) {
     remove: { marginLeft: "auto" },
     // A longer text scrolls inside: 20,000 characters would be twenty screens of one card.
     description: { minHeight: 118, maxHeight: 290, lineHeight: 19, textAlignVertical: "top" },
-    enabled: {
-      minHeight: control.minimumTouchTarget,
-      flexDirection: "row",
-      alignItems: "center",
-      justifyContent: "space-between",
-      paddingHorizontal: spacing.xxs,
-      borderRadius: radii.sm,
-    },
-    enabledPressed: { backgroundColor: colors.surfaceHover },
+    enabled: { justifyContent: "space-between", paddingHorizontal: spacing.xxs },
     enabledText: { ...typography.caption, color: colors.ink },
 
     dialogButtons: { gap: spacing.sm, marginTop: spacing.xxs },

@@ -1,8 +1,5 @@
-import { Pressable } from "react-native";
 import type { BookPlotStage } from "@/domain/books/manifest";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
-import { TouchMargin } from "@/ui/kit/controls/touch-margin";
-import { radii } from "@/ui/theme/design-tokens";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
 
 interface StageSwitchProps {
   readonly stage: BookPlotStage;
@@ -10,22 +7,14 @@ interface StageSwitchProps {
   readonly onChange: (enabled: boolean) => void;
 }
 
-const TOUCH_MARGIN = 10;
-
-/** Always shows what is stored: a refused change leaves it where it was. */
 export function StageSwitch({ stage: { title, enabled }, disabled, onChange }: StageSwitchProps) {
   return (
-    <Pressable
-      role="switch"
-      aria-label={`${enabled ? "关闭" : "启用"}${title}`}
-      aria-checked={enabled}
+    <SwitchRow
+      neutral
+      accessibilityLabel={`${enabled ? "关闭" : "启用"}${title}`}
+      value={enabled}
       disabled={disabled}
-      hitSlop={TOUCH_MARGIN}
-      onPress={() => onChange(!enabled)}
-      style={{ borderRadius: radii.round }} // rounds the focus ring
-    >
-      <TouchMargin by={TOUCH_MARGIN} />
-      <SettingsToggle neutral value={enabled} />
-    </Pressable>
+      onChange={onChange}
+    />
   );
 }

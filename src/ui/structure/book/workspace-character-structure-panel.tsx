@@ -130,7 +130,6 @@ export function WorkspaceCharacterStructurePanel({
       renderEntry={(item, index) => (
         <StructureRow
           title={item.title}
-          detail={item.id}
           position={{ first: index === 0, last: index === items.length - 1 }}
           pending={pending}
           onMove={(direction) =>

@@ -102,7 +102,7 @@ export function WorkspacePlotStructurePanel({
           }
           title={stage.title}
           description={stage.description}
-          detail={`${stage.enabled ? "已启用" : "已关闭"} · ${stage.id}`}
+          detail={stage.enabled ? "已启用" : "已关闭"}
           dimmed={!stage.enabled}
           position={{ first: index === 0, last: index === stages.length - 1 }}
           pending={pending}

@@ -61,7 +61,7 @@ export function CharacterTypes({ tabs, types, pending, onMutation }: CharacterTy
       renderEntry={(type, index) => (
         <StructureRow
           title={type.title}
-          detail={`连续文本 · ${type.characterCount} 人 · ${type.id}`}
+          detail={`连续文本 · ${type.characterCount} 人`}
           position={{ first: index === 0, last: index === types.length - 1 }}
           pending={pending}
           deleteDisabled={types.length === 1}

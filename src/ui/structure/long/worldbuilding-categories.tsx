@@ -102,8 +102,8 @@ export function WorldbuildingCategories({
   );
 }
 
-function detailOf({ id, format, itemCount }: Category): string {
-  return format === "text" ? `连续文本 · ${id}` : `条目列表 · ${itemCount} 项 · ${id}`;
+function detailOf({ format, itemCount }: Category): string {
+  return format === "text" ? "连续文本" : `条目列表 · ${itemCount} 项`;
 }
 
 function conversionTo(format: LongWorldbuildingFormat) {

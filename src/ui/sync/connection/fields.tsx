@@ -2,6 +2,7 @@ import { type ComponentProps, useState } from "react";
 import { Linking, Text, View } from "react-native";
 import type { SyncConfig } from "@/domain/sync/config";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useSyncStyles } from "@/ui/sync/styles";
@@ -16,8 +17,8 @@ interface ConnectionFieldsProps {
 }
 
 const PROVIDERS = [
-  { label: "坚果云", changes: { provider: "jianguoyun", endpoint: JIANGUOYUN_ENDPOINT } },
-  { label: "其他 WebDAV", changes: { provider: "webdav" } },
+  { value: "jianguoyun", label: "坚果云" },
+  { value: "webdav", label: "其他 WebDAV" },
 ] as const;
 
 export function ConnectionFields({
@@ -27,7 +28,6 @@ export function ConnectionFields({
   onChange,
   onChangePassword,
 }: ConnectionFieldsProps) {
-  const styles = useSyncStyles();
   const toast = useAppToast();
   const [showsAdvanced, setShowsAdvanced] = useState(false);
   const openHelp = () => {
@@ -35,18 +35,16 @@ export function ConnectionFields({
   };
   return (
     <>
-      <View style={styles.row}>
-        {PROVIDERS.map(({ label, changes }) => (
-          <AppButton
-            key={label}
-            compact
-            label={label}
-            tone={draft.provider === changes.provider ? "primary" : "secondary"}
-            selected={draft.provider === changes.provider}
-            onPress={() => onChange(changes)}
-          />
-        ))}
-      </View>
+      <SegmentedControl
+        role="group"
+        options={PROVIDERS}
+        value={draft.provider}
+        onChange={(provider) =>
+          onChange(
+            provider === "jianguoyun" ? { provider, endpoint: JIANGUOYUN_ENDPOINT } : { provider },
+          )
+        }
+      />
       {draft.provider === "webdav" && (
         <Field
           label="服务器地址"

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Pressable, StyleSheet, Text, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
 import { useSyncStyles } from "@/ui/sync/styles";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
@@ -113,16 +113,13 @@ function EntrySwitch({ entry, disabled, onPress }: EntrySwitchProps) {
         <Text style={shared.text}>{entry.title}</Text>
         <Text style={shared.muted}>{entry.detail}</Text>
       </View>
-      <Pressable
-        role="switch"
-        aria-label={`同步 ${entry.title}`}
-        aria-checked={entry.included}
+      <SwitchRow
+        accessibilityLabel={`同步 ${entry.title}`}
+        value={entry.included}
         disabled={disabled}
-        style={[styles.boxTarget, disabled && styles.dimmed]}
-        onPress={onPress}
-      >
-        <SettingsToggle value={entry.included} />
-      </Pressable>
+        onChange={onPress}
+        style={disabled && styles.dimmed}
+      />
     </View>
   );
 }

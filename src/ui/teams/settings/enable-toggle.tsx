@@ -1,7 +1,6 @@
-import { useState } from "react";
-import { ActivityIndicator, Pressable, StyleSheet, Text, View } from "react-native";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
-import { control, spacing } from "@/ui/theme/design-tokens";
+import { ActivityIndicator, StyleSheet, Text, View } from "react-native";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
+import { spacing } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { useTeamStyles } from "./styles";
@@ -29,47 +28,30 @@ export function TeamEnableToggle({
   const { colors } = useTheme();
   const team = useTeamStyles();
   const styles = useStyles();
-  const [focused, setFocused] = useState(false);
-  const blocked = disabled || busy || loading;
   return (
-    <Pressable
-      role="switch"
-      aria-label={label}
-      aria-checked={value}
-      aria-busy={busy || loading}
-      disabled={blocked}
-      onPress={() => onChange(!value)}
-      onFocus={() => setFocused(true)}
-      onBlur={() => setFocused(false)}
-      style={({ pressed }) => [
-        team.focusable,
-        styles.toggle,
-        focused && team.focused,
-        pressed && !blocked && team.pressed,
-        disabled && styles.disabled,
-      ]}
+    <SwitchRow
+      accessibilityLabel={label}
+      value={value}
+      disabled={disabled}
+      busy={busy || loading}
+      onChange={onChange}
+      indicator={
+        loading && (
+          <View aria-hidden style={styles.spinner}>
+            <ActivityIndicator size="small" color={colors.muted} />
+          </View>
+        )
+      }
+      style={[styles.toggle, disabled && styles.disabled]}
     >
       <Text style={team.text}>{value ? "已启用" : "未启用"}</Text>
-      {loading ? (
-        <View aria-hidden style={styles.spinner}>
-          <ActivityIndicator size="small" color={colors.muted} />
-        </View>
-      ) : (
-        <SettingsToggle value={value} />
-      )}
-    </Pressable>
+    </SwitchRow>
   );
 }
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    toggle: {
-      minHeight: control.minimumTouchTarget,
-      flexDirection: "row",
-      alignItems: "center",
-      gap: spacing.xs,
-      paddingHorizontal: spacing.xs,
-    },
+    toggle: { paddingHorizontal: spacing.xs },
     disabled: { backgroundColor: colors.surfaceMuted },
     // The size of the switch, so that the row keeps its width.
     spinner: { width: 42, height: 24, alignItems: "center", justifyContent: "center" },

@@ -4,6 +4,7 @@ import { WORKSPACE_TYPES, type WorkspaceType } from "@/domain/core/workspace-rec
 import { AGENT_TEAM_PROFILE_NAME_MAX_LENGTH, type AgentTeamProfile } from "@/domain/teams/profile";
 import { currentState } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { teamTypeLabels } from "./card";
 import { checkedLabel, TeamHeading } from "./heading";
@@ -46,18 +47,16 @@ export function TeamNameForm({ team, pending, commit, onDone }: TeamNameFormProp
       {!team && (
         <>
           <TeamHeading title="创作类型" />
-          <View style={styles.headingRow}>
-            {WORKSPACE_TYPES.map((type) => (
-              <AppButton
-                key={type}
-                label={checkedLabel(teamTypeLabels[type], type === workspaceType)}
-                tone={type === workspaceType ? "secondary" : "ghost"}
-                busy={pending}
-                style={styles.equal}
-                onPress={() => setWorkspaceType(type)}
-              />
-            ))}
-          </View>
+          <SegmentedControl
+            role="group"
+            options={WORKSPACE_TYPES.map((value) => ({
+              value,
+              label: checkedLabel(teamTypeLabels[value], value === workspaceType),
+            }))}
+            value={workspaceType}
+            busy={pending}
+            onChange={setWorkspaceType}
+          />
         </>
       )}
       <AppButton

@@ -1,7 +1,6 @@
-import { useState } from "react";
-import { Pressable, StyleSheet, Text, View } from "react-native";
+import { StyleSheet, Text, View } from "react-native";
 import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/teams";
-import { SettingsToggle } from "@/ui/kit/controls/settings-toggle";
+import { SwitchRow } from "@/ui/kit/controls/switch-row";
 import { spacing } from "@/ui/theme/design-tokens";
 import { TeamHeading } from "./heading";
 import { useTeamStyles } from "./styles";
@@ -22,36 +21,24 @@ interface TeamParallelSwitchProps {
 
 export function TeamParallelSwitch({ value, busy, onChange }: TeamParallelSwitchProps) {
   const styles = useTeamStyles();
-  const [focused, setFocused] = useState(false);
   const { section, title, description, detail } = PARALLEL_SWITCH_COPY;
   return (
     <View role="group" aria-label={section} style={[styles.card, styles.cardBody]}>
       <TeamHeading title={section} />
-      <Pressable
-        role="switch"
-        aria-label={title}
+      <SwitchRow
+        accessibilityLabel={title}
         accessibilityHint={description}
-        aria-checked={value}
-        aria-busy={busy}
-        disabled={busy}
-        onPress={() => onChange(!value)}
-        onFocus={() => setFocused(true)}
-        onBlur={() => setFocused(false)}
-        style={({ pressed }) => [
-          styles.headingRow,
-          styles.focusable,
-          layout.row,
-          focused && styles.focused,
-          pressed && !busy && styles.pressed,
-        ]}
+        value={value}
+        busy={busy}
+        onChange={onChange}
+        style={layout.row}
       >
         <View style={layout.texts}>
           <Text style={styles.label}>{title}</Text>
           <Text style={styles.text}>{description}</Text>
           <Text style={styles.text}>{detail}</Text>
         </View>
-        <SettingsToggle value={value} />
-      </Pressable>
+      </SwitchRow>
     </View>
   );
 }

@@ -58,8 +58,6 @@ export function teamStyles(colors: ThemeColors) {
     },
     empty: { alignItems: "center", paddingVertical: spacing.xxl },
     pressed: { backgroundColor: colors.surfaceHover },
-    focusable: { borderWidth: 1, borderColor: "transparent", borderRadius: radii.md },
-    focused: { borderColor: colors.primary, backgroundColor: colors.primarySoft },
 
     descriptionInput: { height: 96, textAlignVertical: "top" },
     promptInput: { height: 180, textAlignVertical: "top" },

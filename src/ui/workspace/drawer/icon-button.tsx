@@ -1,9 +1,7 @@
 import { useEffect, useRef } from "react";
-import { Pressable, StyleSheet, type View } from "react-native";
-import { AppIcon, type IconName } from "@/ui/kit/controls/app-icon";
-import { control, radii } from "@/ui/theme/design-tokens";
-import { useTheme } from "@/ui/theme/provider";
-import { themedStyles } from "@/ui/theme/themed-styles";
+import type { View } from "react-native";
+import type { IconName } from "@/ui/kit/controls/app-icon";
+import { BarButton } from "@/ui/kit/controls/bar-button";
 import { moveFocus } from "./move-focus";
 
 interface DrawerIconButtonProps {
@@ -14,41 +12,10 @@ interface DrawerIconButtonProps {
   readonly onPress: () => void;
 }
 
-export function DrawerIconButton({
-  icon,
-  label,
-  focusOnMount = false,
-  onPress,
-}: DrawerIconButtonProps) {
-  const { colors } = useTheme();
-  const styles = useStyles();
+export function DrawerIconButton({ focusOnMount = false, ...button }: DrawerIconButtonProps) {
   const ref = useRef<View>(null);
   useEffect(() => {
     if (focusOnMount && ref.current) moveFocus(ref.current);
   }, [focusOnMount]);
-  return (
-    <Pressable
-      ref={ref}
-      role="button"
-      aria-label={label}
-      hitSlop={4}
-      onPress={onPress}
-      style={({ pressed }) => [styles.button, pressed && styles.pressed]}
-    >
-      <AppIcon name={icon} size={21} color={colors.muted} />
-    </Pressable>
-  );
+  return <BarButton {...button} ref={ref} />;
 }
-
-const useStyles = themedStyles((colors) =>
-  StyleSheet.create({
-    button: {
-      width: control.minimumTouchTarget,
-      height: control.minimumTouchTarget,
-      alignItems: "center",
-      justifyContent: "center",
-      borderRadius: radii.md,
-    },
-    pressed: { backgroundColor: colors.surfaceHover },
-  }),
-);

@@ -1,4 +1,5 @@
 import type { AgentResourceViewState } from "@/application/proposals/state";
+import { introductionLine } from "@/domain/catalog/introduction-line";
 import { MATERIAL_CATEGORY_LABELS, SKILL_MEMBER_LABELS } from "@/domain/catalog/labels";
 import type { AgentResourceDescriptor } from "@/domain/catalog/resource-descriptors";
 import type { ComposerReference } from "./rules";
@@ -39,7 +40,7 @@ function toReference(entry: AgentResourceDescriptor): ComposerReference {
   const details = [
     KIND_LABELS[entry.kind],
     entry.libraryTitle,
-    entry.description,
+    introductionLine(entry.description),
     "当前作品已绑定",
   ];
   const detail = details.filter(Boolean).join(" · ");

@@ -64,6 +64,7 @@ export function MemberDrawField({ agentMode, draw, ...fields }: MemberDrawFieldP
           onChange={(enabled) => fields.onChange(withDrawEnabled(draw, enabled))}
         />
       </TeamHeading>
+      {agentMode === "standard" && <Text style={styles.text}>仅纯净模式可用</Text>}
       {isOn && draw && <DrawFields {...fields} draw={draw} />}
     </View>
   );

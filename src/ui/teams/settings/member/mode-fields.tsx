@@ -1,6 +1,5 @@
 import { View } from "react-native";
 import { type SubagentWebSearchMode, SubagentWebSearchModeSchema } from "@/domain/teams/members";
-import { AppButton } from "@/ui/kit/controls/app-button";
 import { TeamHeading } from "@/ui/teams/settings/heading";
 import { useTeamStyles } from "@/ui/teams/settings/styles";
 import {
@@ -8,7 +7,6 @@ import {
   SUBAGENT_AGENT_MODES,
   SUBAGENT_WEB_SEARCH_LABELS,
   type SubagentAgentMode,
-  scoped,
 } from "./labels";
 import { SegmentedField } from "./segmented-field";
 
@@ -22,6 +20,11 @@ interface ModeFieldProps<Mode> {
 const AGENT_MODE_OPTIONS = SUBAGENT_AGENT_MODES.map((value) => ({
   value,
   label: SUBAGENT_AGENT_MODE_LABELS[value],
+}));
+
+const WEB_SEARCH_OPTIONS = SubagentWebSearchModeSchema.options.map((value) => ({
+  value,
+  label: SUBAGENT_WEB_SEARCH_LABELS[value],
 }));
 
 export function MemberModeField({ value, disabled, onChange }: ModeFieldProps<SubagentAgentMode>) {
@@ -50,20 +53,14 @@ export function MemberWebSearchField({
   return (
     <View style={styles.field}>
       <TeamHeading title="联网配置" />
-      <View role="radiogroup" aria-label="联网配置" aria-disabled={unavailable} style={styles.row}>
-        {SubagentWebSearchModeSchema.options.map((mode) => (
-          <AppButton
-            key={mode}
-            label={SUBAGENT_WEB_SEARCH_LABELS[mode]}
-            accessibilityLabel={scoped("联网配置", SUBAGENT_WEB_SEARCH_LABELS[mode])}
-            tone={mode === value ? "secondary" : "ghost"}
-            selected={mode === value}
-            busy={disabled}
-            disabled={unavailable}
-            onPress={() => onChange(mode)}
-          />
-        ))}
-      </View>
+      <SegmentedField
+        label="联网配置"
+        options={WEB_SEARCH_OPTIONS}
+        value={value}
+        disabled={unavailable}
+        busy={disabled}
+        onChange={onChange}
+      />
     </View>
   );
 }

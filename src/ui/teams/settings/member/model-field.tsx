@@ -2,7 +2,7 @@ import { Text, View } from "react-native";
 import { thinkingLabel } from "@/domain/models/options";
 import { type CustomModelConfig, isSelectableModel } from "@/domain/models/settings";
 import type { ModelChoice } from "@/domain/teams/model-choice";
-import { AppButton } from "@/ui/kit/controls/app-button";
+import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormSelect } from "@/ui/kit/forms/select";
 import { TeamHeading } from "@/ui/teams/settings/heading";
 import { useTeamStyles } from "@/ui/teams/settings/styles";
@@ -27,8 +27,8 @@ interface MemberModelFieldProps<Choice extends ModelChoice> {
 }
 
 const MODES = [
-  { mode: "inherit", label: "跟随主智能体" },
-  { mode: "custom", label: "独立配置" },
+  { value: "inherit", label: "跟随主智能体" },
+  { value: "custom", label: "独立配置" },
 ] as const;
 
 export function MemberModelField<Choice extends ModelChoice>(props: MemberModelFieldProps<Choice>) {
@@ -37,19 +37,16 @@ export function MemberModelField<Choice extends ModelChoice>(props: MemberModelF
   return (
     <View style={styles.field}>
       <TeamHeading title={title} />
-      <View style={styles.row}>
-        {MODES.map(({ mode, label }) => (
-          <AppButton
-            key={mode}
-            label={label}
-            accessibilityLabel={scoped(scope, label)}
-            tone={mode === value.modelMode ? "secondary" : "ghost"}
-            selected={mode === value.modelMode}
-            busy={disabled}
-            onPress={() => onChange(withModelMode(value, mode))}
-          />
-        ))}
-      </View>
+      <SegmentedControl
+        role="group"
+        options={MODES.map((option) => ({
+          ...option,
+          accessibilityLabel: scoped(scope, option.label),
+        }))}
+        value={value.modelMode}
+        busy={disabled}
+        onChange={(mode) => onChange(withModelMode(value, mode))}
+      />
       {value.modelMode === "custom" && <OwnModelSelects {...props} />}
     </View>
   );

@@ -1,11 +1,9 @@
-import { Pressable, StyleSheet, Text, View } from "react-native";
-import { control, radii, typography } from "@/ui/theme/design-tokens";
-import { themedStyles } from "@/ui/theme/themed-styles";
+import { type Segment, SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { scoped } from "./labels";
 
 interface SegmentedFieldProps<Value extends string> {
   readonly label: string;
-  readonly options: readonly { readonly value: Value; readonly label: string }[];
+  readonly options: readonly Segment<Value>[];
   readonly value: Value;
   readonly disabled?: boolean;
   /** Ignores presses without looking disabled. */
@@ -13,68 +11,14 @@ interface SegmentedFieldProps<Value extends string> {
   readonly onChange: (value: Value) => void;
 }
 
+/** Begins each option's accessibility label with its own, as a member has several such fields. */
 export function SegmentedField<Value extends string>({
-  label,
   options,
-  value,
-  disabled = false,
-  busy = false,
-  onChange,
+  ...field
 }: SegmentedFieldProps<Value>) {
-  const styles = useStyles();
-  const inert = disabled || busy;
-  return (
-    <View
-      role="radiogroup"
-      aria-label={label}
-      aria-disabled={inert}
-      aria-busy={busy}
-      style={styles.track}
-    >
-      {options.map((option) => {
-        const isChosen = option.value === value;
-        return (
-          <Pressable
-            key={option.value}
-            role="radio"
-            aria-label={scoped(label, option.label)}
-            aria-checked={isChosen}
-            disabled={inert}
-            onPress={() => {
-              if (!isChosen) onChange(option.value);
-            }}
-            style={[styles.segment, isChosen && styles.chosen]}
-          >
-            <Text style={[styles.label, isChosen && styles.chosenLabel, disabled && styles.faint]}>
-              {option.label}
-            </Text>
-          </Pressable>
-        );
-      })}
-    </View>
-  );
+  const scopedOptions = options.map((option) => ({
+    ...option,
+    accessibilityLabel: scoped(field.label, option.label),
+  }));
+  return <SegmentedControl {...field} options={scopedOptions} />;
 }
-
-const useStyles = themedStyles((colors) =>
-  StyleSheet.create({
-    track: {
-      flexDirection: "row",
-      padding: 2,
-      borderRadius: radii.md,
-      backgroundColor: colors.surfaceMuted,
-    },
-    segment: {
-      flex: 1,
-      minHeight: control.minimumTouchTarget,
-      alignItems: "center",
-      justifyContent: "center",
-      borderWidth: 1,
-      borderColor: "transparent",
-      borderRadius: radii.sm,
-    },
-    chosen: { borderColor: colors.border, backgroundColor: colors.canvas },
-    label: { ...typography.caption, color: colors.muted },
-    chosenLabel: { fontWeight: "600", color: colors.ink },
-    faint: { color: colors.faint },
-  }),
-);
