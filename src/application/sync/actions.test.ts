@@ -78,6 +78,42 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     }
   });
 
+  test("keep what each has added to the same story, novel and library", async () => {
+    const { a, b } = await startSyncApps();
+    await a.write("short", "雨夜", "雨。");
+    await a.write("long", "灯塔", TEXT);
+    doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
+    for (const app of [a, b]) expect((await app.sync()).issues).toEqual([]);
+
+    const storyAndNovel = ({ state }: SyncApp) =>
+      ["雨夜", "灯塔"].map(
+        (title) => required(state.workspaceTrees.find(({ label }) => label === title)).projectId,
+      );
+    for (const [title, app] of Object.entries({ 甲: a, 乙: b })) {
+      const { state } = app;
+      const [story = "", novel = ""] = storyAndNovel(app);
+      const plot = doneValue(await state.loadWorkspacePlotStructure(story, "short"));
+      const stage = { type: "create", title, description: "转折" } as const;
+      doneValue(await state.mutateWorkspacePlotStructure(story, "short", plot.revision, stage));
+      const { revision } = doneValue(await state.loadWorkspaceLongStructure(novel));
+      const category = { type: "create-worldbuilding", title, format: "text" } as const;
+      doneValue(await state.mutateWorkspaceLongStructure(novel, revision, category));
+      const libraryId = required(state.catalogLibraries?.materials[0]).id;
+      doneValue(await state.openLibrary({ domain: "material", libraryId, entryId: null }));
+      doneValue(await state.manageLibrary({ kind: "create-entry", title, stageId: "other" }));
+    }
+    for (const app of [a, b, a]) expect((await app.sync()).issues).toEqual([]);
+    for (const app of [a, b]) {
+      const [story = "", novel = ""] = storyAndNovel(app);
+      const holders = [
+        doneValue(await app.state.loadWorkspacePlotStructure(story, "short")),
+        doneValue(await app.state.loadWorkspaceLongStructure(novel)),
+        app.state.catalogLibraries?.materials,
+      ];
+      for (const holder of holders) expect(JSON.stringify(holder)).toMatch(/"甲".*"乙"|"乙".*"甲"/);
+    }
+  });
+
   test("a conversation reaches the open chat, and survives an initialisation", async () => {
     const { a, b } = await withPendingDownload();
     const keys = [`long-book:${openDocument(a).projectId}`];

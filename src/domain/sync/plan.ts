@@ -40,6 +40,8 @@ export interface SyncPlanInput {
   readonly resolutions: readonly SyncResolution[];
   /** Called only when there is an issue or a resolution. */
   readonly hash: (text: string) => Promise<string>;
+  /** Called only for an item that is made of several versions. */
+  readonly isValid: (item: SyncItem | null) => Promise<boolean>;
 }
 
 /** Merges the remote versions into the local item. Conflicts and deletions go to the author. */
@@ -62,6 +64,9 @@ export async function planSyncItem(input: SyncPlanInput): Promise<SyncPlan> {
   }
 
   const { item, conflicts } = mergeCandidates(situation);
+  if (conflicts.length === 0 && !(await fitsTogether(item, situation))) {
+    conflicts.push(...mergedPaths(item, situation));
+  }
   const question = questionFor(local, item, conflicts);
   if (question === null) return { item, issue: null, merged: item, clocks, candidates };
   const titled = local ?? candidates.find((candidate) => candidate.item)?.item;
@@ -96,6 +101,21 @@ function mergeCandidates({ local, baseline, common, candidates }: Situation) {
     }
   }
   return { item, conflicts };
+}
+
+/** A novel can be whole on both devices, and yet not hold the changes of both. */
+async function fitsTogether(item: SyncItem | null, { local, candidates, isValid }: Situation) {
+  const versions = [local, ...candidates.map((candidate) => candidate.item)];
+  return versions.includes(item) || isValid(item);
+}
+
+/** The files that hold changes of several versions. */
+function mergedPaths(item: SyncItem | null, { local, candidates }: Situation): readonly string[] {
+  const versions = [local, ...candidates.map((candidate) => candidate.item)];
+  const paths = Object.entries(item?.files ?? {})
+    .filter(([path, text]) => versions.every((version) => version?.files[path] !== text))
+    .map(([path]) => path);
+  return paths.length > 0 ? paths : [ITEM_CONFLICT];
 }
 
 function questionFor(

@@ -4,6 +4,7 @@ import { ownMember, syncEqual } from "./canonical-json";
 import { isJsonFile, sameSyncContent } from "./content";
 import type { SyncItem } from "./item";
 import { ITEM_CONFLICT, mergeSyncItems, TITLE_CONFLICT } from "./merge/item";
+import { entityIdOf } from "./merge/value";
 import type { SyncIssue } from "./metadata";
 
 /**
@@ -15,7 +16,8 @@ export function resolveSyncVersion(issue: SyncIssue, preferred: SyncItem | null)
   if (!base || !local || !preferred || paths.includes(ITEM_CONFLICT)) return preferred;
   const keepsLocal = sameSyncContent(preferred, local);
   return versions.reduce<SyncItem | null>((merged, { item }) => {
-    const common = keepsLocal && item ? withoutDeleted(base, item) : base;
+    // The chosen side may have changed a text whose entry the other has deleted: both come back.
+    const common = item ? withoutDeleted(base, keepsLocal ? item : local) : base;
     return mergeSyncItems(common, merged, item, { preferred }).item;
   }, local);
 }
@@ -37,9 +39,9 @@ function withoutDeleted(base: SyncItem, other: SyncItem): SyncItem {
 /** The value without the members and the list elements that the other lacks. */
 function commonPart(value: unknown, other: unknown): unknown {
   if (Array.isArray(value) && Array.isArray(other)) {
-    const others = new Map(other.map((element) => [textOf(element, "id"), element]));
+    const others = new Map(other.map((element) => [entityIdOf(element), element]));
     return value.flatMap((element) => {
-      const id = textOf(element, "id");
+      const id = entityIdOf(element);
       if (id === undefined) return [element];
       return others.has(id) ? [commonPart(element, others.get(id))] : [];
     });

@@ -128,6 +128,11 @@ export class SyncRemote {
     return this.contents.read(spaceId, reference);
   }
 
+  /** Those of the packs that the storage has lost or damaged. */
+  damagedPacks(spaceId: string, packs: ReadonlySet<string>): Promise<ReadonlySet<string>> {
+    return this.contents.damagedPacks(spaceId, packs);
+  }
+
   /** The revisions whose texts are all on the storage. */
   async wholeRevisions(
     spaceId: string,

@@ -314,6 +314,7 @@ class SyncRun {
       ancestors: metadata.ancestors[key] ?? [],
       resolutions,
       hash: (text) => remote.hashOf(text),
+      isValid: (item) => this.isValid(item),
     });
     const unread = read.damaged.map(({ revision }) => revision.clock);
     const merged = { ...planned, clocks: mergeSyncClocks([planned.clocks, ...unread]) };

@@ -48,7 +48,8 @@ describe("merging lists", () => {
     ["an edit and a deletion of another", "abc", "Abc", "ab", "Ab"],
     ["an edit and a deletion of the same", "ab", "Ab", "b", CONFLICT],
     ["two moves", "abc", "bac", "acb", CONFLICT],
-    ["two insertions", "a", "ax", "ay", CONFLICT],
+    ["two insertions at one place", "ab", "ayb", "axb", "axyb"],
+    ["a move and an insertion", "abc", "bca", "abcx", "bcxa"],
   ])("%s", (_, base, local, remote, merged) => {
     const expected = typeof merged === "string" ? list(merged) : merged;
     expect(mergeValues(list(base), list(local), list(remote))).toEqual(expected);
@@ -102,6 +103,19 @@ describe("merging items", () => {
     );
     expect(resolveSyncVersion({ ...issue, base, paths: ["作品"] }, local)).toBe(local);
   });
+});
+
+it("takes an entry with its text when the chosen side has changed what the other deleted", () => {
+  const entries = '{"entries":[{"id":"e"}]}';
+  const base = book({ "e.md": "旧", "x.json": entries });
+  const local = book({ "x.json": '{"entries":[]}' });
+  const remote = book({ "e.md": "新", "x.json": entries });
+  const paths = ["e.md"];
+  const versions = [{ deviceName: "乙", item: remote, clock: {} }];
+  const about = { key: "k", title: "", reason: "conflict", message: "" } as const;
+  const issue = { ...syncIssue({ ...about, paths, local, versions }), base };
+  expect(resolveSyncVersion(issue, remote)).toEqual(remote);
+  expect(resolveSyncVersion(issue, local)).toEqual(local);
 });
 
 describe("previewing a version", () => {

@@ -1,19 +1,23 @@
 import { isRecord } from "@/domain/core/is-record";
 import { ownMember, syncEqual } from "@/domain/sync/canonical-json";
 import { BOOKKEEPING_MEMBERS } from "@/domain/sync/content";
+import { type JsonObject, numberedAgain, numberingOf, withoutNumber } from "./numbered-lists";
+import { mergedOrder } from "./order";
 
 /** The outcome of a merge whose sides disagree. It is neither a JSON value nor absence. */
 export const CONFLICT = Symbol("conflict");
 
 /**
  * Merges JSON values three ways; `undefined` is an absent one. Where the sides disagree, the
- * preferred value is taken, and without one the result is `CONFLICT`.
+ * preferred value is taken, and without one the result is `CONFLICT`. `name` is that of the member
+ * that holds the value.
  */
 export function mergeValues(
   base: unknown,
   local: unknown,
   remote: unknown,
   preferred?: unknown,
+  name = "",
 ): unknown {
   if (syncEqual(local, remote) || syncEqual(base, remote)) return local;
   if (syncEqual(base, local)) return remote;
@@ -22,12 +26,11 @@ export function mergeValues(
   }
   const [baseList, localList, remoteList] = [base, local, remote].map(entitiesOf);
   if (baseList && localList && remoteList) {
-    return mergeEntities(baseList, localList, remoteList, entitiesOf(preferred));
+    const lists = { base: baseList, local: localList, remote: remoteList };
+    return mergeEntities(lists, entitiesOf(preferred), name);
   }
   return preferred === undefined ? CONFLICT : preferred;
 }
-
-type JsonObject = Readonly<Record<string, unknown>>;
 
 function mergeObjects(
   base: JsonObject,
@@ -40,7 +43,7 @@ function mergeObjects(
     const of = (side: JsonObject) => ownMember(side, name);
     const value = BOOKKEEPING_MEMBERS.has(name)
       ? of(local)
-      : mergeValues(of(base), of(local), of(remote), of(preferred));
+      : mergeValues(of(base), of(local), of(remote), of(preferred), name);
     if (value === CONFLICT) return CONFLICT;
     if (value !== undefined) members.push([name, value]);
   }
@@ -50,44 +53,57 @@ function mergeObjects(
 /** The objects of a list by their ids, in order. */
 type Entities = ReadonlyMap<string, JsonObject>;
 
+/** A novel's lists of files name the chapter or the character in place of an id. */
+const ID_MEMBERS = ["id", "chapterCardId", "characterId"];
+
+/** Undefined for anything but an object of a list that merges by ids. */
+export function entityIdOf(element: unknown): string | undefined {
+  if (!isRecord(element)) return undefined;
+  const id = element[ID_MEMBERS.find((name) => Object.hasOwn(element, name)) ?? ""];
+  return typeof id === "string" ? id : undefined;
+}
+
 /** Undefined unless the value is a list of objects with distinct ids. */
 function entitiesOf(value: unknown): Entities | undefined {
   if (!Array.isArray(value)) return undefined;
   const entities = new Map<string, JsonObject>();
   for (const element of value) {
-    if (isRecord(element) && typeof element.id === "string") entities.set(element.id, element);
+    const id = entityIdOf(element);
+    if (id !== undefined) entities.set(id, element);
   }
   return entities.size === value.length ? entities : undefined;
 }
 
-function mergeEntities(
-  base: Entities,
-  local: Entities,
-  remote: Entities,
-  preferred: Entities | undefined,
-): unknown {
-  const template = orderTemplate(base, local, remote, preferred);
-  if (template === undefined) return CONFLICT;
-  const elements: unknown[] = [];
-  for (const id of new Set([...template.keys(), ...local.keys(), ...remote.keys()])) {
-    const element = mergeValues(base.get(id), local.get(id), remote.get(id), preferred?.get(id));
-    if (element === CONFLICT) return CONFLICT;
-    if (element !== undefined) elements.push(element);
-  }
-  return elements;
+interface Sides {
+  readonly base: Entities;
+  readonly local: Entities;
+  readonly remote: Entities;
 }
 
-/** The list whose order the result follows. Only a preference decides between two new orders. */
-function orderTemplate(
-  base: Entities,
-  local: Entities,
-  remote: Entities,
-  preferred: Entities | undefined,
-): Entities | undefined {
+function mergeEntities(sides: Sides, preferred: Entities | undefined, name: string): unknown {
+  const { base, local, remote } = sides;
+  const ids = orderOf(sides, preferred);
+  if (ids === undefined) return CONFLICT;
+  const numbering = numberingOf(name, [...base.values(), ...local.values(), ...remote.values()]);
+  const merged = new Map<string, JsonObject>();
+  for (const id of ids) {
+    const of = (side: Entities | undefined) => withoutNumber(side?.get(id), numbering);
+    const element = mergeValues(of(base), of(local), of(remote), of(preferred));
+    if (element === CONFLICT) return CONFLICT;
+    if (isRecord(element)) merged.set(id, element);
+  }
+  if (numbering === undefined) return [...merged.values()];
+  return numberedAgain(merged, { ...sides, preferred }, numbering) ?? CONFLICT;
+}
+
+/** The ids of all sides in the order of the result. Only a preference decides between two new ones. */
+function orderOf({ base, local, remote }: Sides, preferred: Entities | undefined) {
   const [baseIds, localIds, remoteIds] = [[...base.keys()], [...local.keys()], [...remote.keys()]];
   const isAgreed =
     syncEqual(localIds, remoteIds) || syncEqual(localIds, baseIds) || syncEqual(remoteIds, baseIds);
-  if (!isAgreed) return preferred;
+  if (!isAgreed)
+    return mergedOrder(baseIds, localIds, remoteIds, preferred && [...preferred.keys()]);
   const isCommon = (id: string) => base.has(id) && local.has(id) && remote.has(id);
-  return syncEqual(remoteIds.filter(isCommon), baseIds.filter(isCommon)) ? local : remote;
+  const isKept = syncEqual(remoteIds.filter(isCommon), baseIds.filter(isCommon));
+  return new Set([...(isKept ? localIds : remoteIds), ...localIds, ...remoteIds]);
 }

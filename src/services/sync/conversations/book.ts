@@ -33,7 +33,6 @@ import {
   readCandidates,
 } from "./candidates";
 import { MessageRecords } from "./message-records";
-import type { References } from "./remote";
 
 export interface BookResult {
   /** What to publish of the work. */
@@ -171,7 +170,7 @@ async function upload(
   texts: readonly string[],
   stored: readonly ConversationSyncRef[],
 ): Promise<(text: string) => Promise<ConversationSyncRef>> {
-  const known: References = new Map(stored.map((ref) => [ref.hash, ref]));
+  const known = await remote.stored(spaceId, new Map(stored.map((ref) => [ref.hash, ref])));
   const references = await remote.upload(spaceId, texts, known);
   return async (text) => {
     const ref = references.get(await remote.hashOf(text));

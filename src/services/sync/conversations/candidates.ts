@@ -7,6 +7,7 @@ import {
   conversationSyncSessionSchema,
 } from "@/domain/sync/conversations/records";
 import { checkCancelled } from "@/domain/sync/errors";
+import { DamagedSyncContentError } from "@/services/sync/contents";
 import type { BookContext } from "./book-context";
 
 /** A session that has changed here or on another device. */
@@ -79,11 +80,16 @@ export async function readCandidates(
     if (manifest.id !== id) throw new Error("对话身份不一致。");
     return { ...source, manifest };
   };
+  /** What this device has published of the session can be made again from the session itself. */
+  const nullIfLost = (failure: unknown) => {
+    if (remote.hasLosses && failure instanceof DamagedSyncContentError) return null;
+    throw failure;
+  };
   const candidates: Candidate[] = [];
   for (const [id, sources] of changed) {
     checkCancelled(signal);
     const [noted, published] = [local.get(id)?.ref, ownIndex.get(id)?.ref];
-    const prev = noted ? await read(id, { ref: noted }) : null;
+    const prev = noted ? await read(id, { ref: noted }).catch(nullIfLost) : null;
     // A run can end between publishing and storing its state. Without what it published, the
     // messages it received would pass for this device's own and replace their originals.
     const unnoted = published && published.hash !== noted?.hash ? [{ ref: published }] : [];

@@ -17,7 +17,7 @@ import type { References } from "./remote";
 /** Moves the message records of one work's changed sessions to and from the sync folder. */
 export class MessageRecords {
   /** Both by record hash. */
-  private readonly known = new Map<string, ConversationSyncRef>();
+  private known: References;
   private readonly suppliers = new Map<string, string>();
   /** The texts of this device's own records, by hash. */
   private readonly localTexts = new Map<string, string>();
@@ -26,9 +26,11 @@ export class MessageRecords {
     private readonly context: Pick<BookContext, "remote" | "spaceId">,
     candidates: readonly Candidate[],
   ) {
+    const known = new Map<string, ConversationSyncRef>();
+    this.known = known;
     for (const { manifest, deviceName } of candidates.flatMap(manifestsOf)) {
       for (const { record } of manifest.messages) {
-        this.known.set(record.hash, record);
+        known.set(record.hash, record);
         if (deviceName !== undefined) this.suppliers.set(record.hash, deviceName);
       }
     }
@@ -37,6 +39,7 @@ export class MessageRecords {
   /** Uploads the records that no manifest has yet, and describes the sessions by reference. */
   async upload(sessions: readonly PortSession[]): Promise<readonly NativeSession[]> {
     const { remote, spaceId } = this.context;
+    this.known = await remote.stored(this.context.spaceId, this.known);
     const described = new Map<ConversationSyncMessage, Described>();
     for (const { record, foreignHash } of sessions.flatMap(({ messages }) => messages)) {
       if (record === null) continue;

@@ -26,6 +26,9 @@ export type References = ReadonlyMap<string, ConversationSyncRef>;
 
 /** The conversations in the sync folder. They have their own commits, and share the works' packs. */
 export class ConversationRemote {
+  /** Set once the storage has lost something of this device: no text then passes for stored unread. */
+  hasLosses = false;
+
   constructor(private readonly remote: SyncRemote) {}
 
   /** The latest commit of every device that publishes conversations. */
@@ -54,6 +57,14 @@ export class ConversationRemote {
   /** Uploads the texts that aren't known. The answer covers them and the known ones. */
   upload(spaceId: string, texts: readonly string[], known: References): Promise<References> {
     return this.remote.uploadContents(spaceId, texts, known);
+  }
+
+  /** The references whose texts needn't be uploaded again. */
+  async stored(spaceId: string, references: References): Promise<References> {
+    if (!this.hasLosses) return references;
+    const packs = new Set([...references.values()].map(({ pack }) => pack));
+    const damaged = await this.remote.damagedPacks(spaceId, packs);
+    return new Map([...references].filter(([, { pack }]) => !damaged.has(pack)));
   }
 
   hashOf(text: string): Promise<string> {

@@ -10,6 +10,7 @@ import { checkCancelled } from "@/domain/sync/errors";
 import type { SyncRuntime } from "@/domain/sync/ports";
 import type { SyncDirection } from "@/domain/sync/requests";
 import type { ConversationSyncIssue } from "@/domain/sync/status";
+import { DamagedSyncContentError } from "@/services/sync/contents";
 import type { SyncWork } from "@/services/sync/options";
 import { type BookResult, syncConversationBook } from "./book";
 import type { BookContext } from "./book-context";
@@ -47,19 +48,27 @@ export async function runConversationSync(
   const { remote, deviceId, deviceName } = run;
   const { loaded, unreadable } = await remote.commits(run.spaceId);
   const mine = loaded.find((device) => device.deviceId === deviceId);
-  const own = mine ? { hash: mine.hash, commit: mine.commit } : state.published;
   const others = loaded.filter((device) => device !== mine);
+  const { published } = state;
+  // A storage can lose a device's newest commit, or bring back an older one.
+  const isLost = published !== null && (mine?.commit.sequence ?? 0) < published.commit.sequence;
+  const own = mine && !isLost ? { hash: mine.hash, commit: mine.commit } : published;
+  remote.hasLosses = isLost || (await isReportedDamaged(run, own, others));
 
-  const { summaries, books, counts, ...synced } = await syncBooks(run, { state, own, others });
+  const synced = await syncBooks(run, { state, own, others });
+  const { summaries, books, counts } = synced;
   const unreadableOthers = unreadable.filter((id) => id !== deviceId);
   const issues = [...unreadableOthers.map(unreadableIssue), ...synced.issues];
   // An upload takes nothing in. Noted as merged, the others' messages would be skipped from now on.
   const hasMergedAll = issues.length === 0 && run.direction !== "upload";
-  const receipts = hasMergedAll ? await receiptsFor(remote, others) : (own?.commit.receipts ?? {});
+  const reports = await damageReports(remote, others, synced.damagedKeys);
+  const receipts = hasMergedAll
+    ? await receiptsFor(remote, others)
+    : Object.assign({}, own?.commit.receipts, reports);
 
   const contents = { books: summaries, receipts, deviceName };
   // A cut upload can leave half a head, which only this device can repair.
-  const mustPublish = unreadable.includes(deviceId) || differs(contents, own?.commit);
+  const mustPublish = isLost || unreadable.includes(deviceId) || differs(contents, own?.commit);
   return {
     ...state,
     published: mustPublish ? await publish(run, contents, own?.commit) : own,
@@ -82,6 +91,7 @@ async function syncBooks(run: ConversationRun, known: Known) {
   const noted = { ...known.state.books };
   const counts = { uploaded: 0, downloaded: 0 };
   const issues: ConversationSyncIssue[] = [];
+  const damagedKeys: string[] = [];
   for (const key of known.state.enabledKeys) {
     checkCancelled(run.signal);
     const title = titles.get(key);
@@ -92,13 +102,17 @@ async function syncBooks(run: ConversationRun, known: Known) {
       continue;
     }
     run.progress(`正在同步对话：${title}`);
+    const note: BookContext["note"] = async (changed) => {
+      noted[key] = { sessions: { ...noted[key]?.sessions, ...changed } };
+      books[key] = noted[key];
+      await run.parts.store.write({ ...known.state, books: noted });
+    };
     try {
-      const note: BookContext["note"] = async (changed) => {
-        noted[key] = { sessions: { ...noted[key]?.sessions, ...changed } };
-        books[key] = noted[key];
-        await run.parts.store.write({ ...known.state, books: noted });
-      };
-      const result = await syncBook(run, known, key, note);
+      const result = await syncBook(run, known, key, note).catch((failure) => {
+        if (!(failure instanceof DamagedSyncContentError) || run.remote.hasLosses) throw failure;
+        run.remote.hasLosses = true;
+        return syncBook(run, known, key, note);
+      });
       const { summary, sessions, uploaded, downloaded, issue } = result;
       books[key] = { sessions };
       if (summary) summaries[key] = summary;
@@ -109,10 +123,17 @@ async function syncBooks(run: ConversationRun, known: Known) {
       if (run.signal.aborted) throw failure;
       const previous = known.own?.commit.books[key];
       if (previous) summaries[key] = previous;
+      if (failure instanceof DamagedSyncContentError) {
+        damagedKeys.push(key);
+        // Two devices would otherwise wait for each other's texts.
+        const own = await syncBook(run, { ...known, others: [] }, key, note).catch(() => null);
+        if (own?.summary) summaries[key] = own.summary;
+        if (own) books[key] = { sessions: own.sessions };
+      }
       issues.push({ key, title, code: "conversationsFailed" });
     }
   }
-  return { summaries, books, counts, issues };
+  return { summaries, books, counts, issues, damagedKeys };
 }
 
 async function syncBook(
@@ -135,7 +156,8 @@ async function syncBook(
       direction,
       signal,
       now: run.runtime.now(),
-      own: own?.commit.books[key] ?? null,
+      // Without it, the whole work is published again.
+      own: remote.hasLosses ? null : (own?.commit.books[key] ?? null),
       others: others.flatMap(({ deviceId, hash, commit: { deviceName, books } }) => {
         const summary = books[key];
         return summary && state.merged[deviceId] !== hash ? { deviceName, summary } : [];
@@ -167,6 +189,33 @@ async function receiptsFor(
     receipts.set(deviceId, await remote.hashOf(stableSyncJson(commit.books)));
   }
   return Object.fromEntries(receipts);
+}
+
+/** Stand in place of receipts, and ask the devices to upload again what the storage has lost. */
+async function damageReports(
+  remote: ConversationRemote,
+  devices: readonly LoadedConversationCommit[],
+  damagedKeys: readonly string[],
+): Promise<Contents["receipts"]> {
+  const asked = devices.filter(({ commit }) => damagedKeys.some((key) => key in commit.books));
+  const reports = asked.map(async ({ deviceId, commit }) => {
+    return [deviceId, await damageReport(remote, commit)] as const;
+  });
+  return Object.fromEntries(await Promise.all(reports));
+}
+
+function damageReport(remote: ConversationRemote, { books }: Pick<Contents, "books">) {
+  return remote.hashOf(`damaged:${stableSyncJson(books)}`);
+}
+
+async function isReportedDamaged(
+  { remote, deviceId }: ConversationRun,
+  own: ConversationSyncLocalState["published"],
+  others: readonly LoadedConversationCommit[],
+): Promise<boolean> {
+  if (own === null) return false;
+  const report = await damageReport(remote, own.commit);
+  return others.some(({ commit }) => commit.receipts[deviceId] === report);
 }
 
 function differs(contents: Contents, previous: ConversationSyncCommit | undefined): boolean {

@@ -240,6 +240,35 @@ test("half a head is reported by the others, and repaired by its device", async 
   expect(b.chats()).toEqual({ s: ["一"] });
 });
 
+test("what the storage has lost is uploaded again by its device", async () => {
+  const { storage, a, b } = await sharedSession();
+  a.say("s", "二");
+  await a.sync();
+  for (const path of storage.paths(/objects/)) storage.files.delete(path);
+  await b.sync();
+  expect(await b.issueCodes()).toEqual(["conversationsFailed"]);
+  await syncInOrder(a, b);
+  expect(b.chats()).toEqual({ s: ["一", "二"] });
+  await syncInOrder(a, b);
+  expect(await b.issueCodes()).toEqual([]);
+  storage.requests = [];
+  await syncInOrder(a, b);
+  expect(storage.requested("get", /objects/)).toEqual([]);
+});
+
+test.each(["lost", "old"])("a device replaces its %s head", async (fault) => {
+  const { storage, a, b } = await sharedSession();
+  const heads = new Map(storage.paths(HEAD).map((path) => [path, storage.files.get(path) ?? ""]));
+  a.say("s", "二");
+  await a.sync();
+  for (const [path, text] of heads) {
+    if (fault === "lost") storage.files.delete(path);
+    else storage.files.set(path, text);
+  }
+  await syncInOrder(a, b);
+  expect(b.chats()).toEqual({ s: ["一", "二"] });
+});
+
 test("a tampered message changes nothing here", async () => {
   const { storage, a, b } = await sharedSession();
   a.say("s", "原话");

@@ -1,6 +1,9 @@
 import assert from "node:assert";
 import { vi } from "vitest";
 import { openLibrarySelection } from "@/application/libraries/state";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { conversationSessions } from "@/domain/conversation/sessions";
+import { isWorkKey } from "@/domain/sync/item";
 import type { SyncStatus } from "@/domain/sync/status";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { modelConfig } from "../../models/configs";
@@ -31,6 +34,10 @@ export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
   "save a model": { weight: 3, run: saveModel },
   "delete a model": { weight: 1, run: deleteModel },
   "delete an entry or a library": { weight: 2, run: deleteOpenEntry },
+  say: { weight: 10, run: say },
+  "remove messages": { weight: 3, run: removeMessages },
+  "start, open or delete a chat": { weight: 6, run: manageChats },
+  "switch conversations on": { weight: 5, run: switchConversationsOn },
   sync: { weight: 34, run: sync },
   "adopt a side": { weight: 10, run: adoptEitherSide },
   "restore from the history": { weight: 4, run: restore },
@@ -199,6 +206,63 @@ async function deleteModel(device: SimulatedDevice, simulation: Simulation) {
   if (!own) return;
   await device.unlessKilled(device.state.deleteModel(own.id));
   simulation.release(await device.look(true));
+}
+
+/** Opens a work, if another one is chosen than the open one. */
+async function openWork(device: SimulatedDevice, { dice }: Simulation): Promise<boolean> {
+  const work = dice.pick(device.state.workspaceTrees);
+  const selection = work && [...editableSelections([work])][0];
+  if (!selection) return false;
+  await device.unlessKilled(device.state.selectWorkspaceDocument(selection));
+  const { activeDocument, libraryWorkspace } = device.state;
+  return !device.isDead && !libraryWorkspace && activeDocument?.projectId === selection.projectId;
+}
+
+/** Stands in for a run of an agent, by adding a message to the state. */
+async function say(device: SimulatedDevice, simulation: Simulation): Promise<void> {
+  if (!(await openWork(device, simulation))) return;
+  const content = simulation.newWord();
+  const createdAt = new Date().toISOString();
+  const fixed = { role: "user", status: "complete", proposalIds: [] } as const;
+  const message = { ...fixed, id: `message-${content.slice(1, -1)}`, content, createdAt };
+  await setMessages(device, [...device.state.conversation.messages, message]);
+}
+
+/** As editing an earlier prompt does. */
+async function removeMessages(device: SimulatedDevice, simulation: Simulation): Promise<void> {
+  if (!(await openWork(device, simulation))) return;
+  const { messages } = device.state.conversation;
+  const kept = simulation.dice.below(messages.length + 1);
+  simulation.release(messages.slice(kept).map(({ content }) => content));
+  await setMessages(device, messages.slice(0, kept));
+}
+
+async function setMessages(device: SimulatedDevice, messages: readonly ChatMessage[]) {
+  const { conversation, retryConversationSave } = device.state;
+  const updatedAt = new Date().toISOString();
+  const next = { ...conversation, messages, updatedAt };
+  device.app.store.setState({ conversation: next, conversationSaveState: "unsaved" });
+  await device.unlessKilled(retryConversationSave());
+}
+
+async function manageChats(device: SimulatedDevice, simulation: Simulation): Promise<void> {
+  if (!(await openWork(device, simulation))) return;
+  const { state } = device;
+  const { dice } = simulation;
+  const session = dice.pick(conversationSessions(state.conversation));
+  if (!session || dice.chance(40)) await device.unlessKilled(state.startNewConversation());
+  else if (dice.chance(50)) await device.unlessKilled(state.selectConversation(session.id));
+  else {
+    simulation.release(session.messages.map(({ content }) => content));
+    await device.unlessKilled(state.deleteConversation(session.id));
+  }
+}
+
+/** For each work that is on the device. */
+export function switchConversationsOn(device: SimulatedDevice, { log }: Simulation) {
+  const keys = [...device.items.keys()].filter(isWorkKey);
+  const request = { operation: "configure-conversations", keys } as const;
+  return attempt(device, log, device.app.request(request));
 }
 
 function sync(device: SimulatedDevice, { dice, log }: Simulation) {

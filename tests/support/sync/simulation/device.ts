@@ -1,4 +1,5 @@
 import assert from "node:assert";
+import { conversationSessions } from "@/domain/conversation/sessions";
 import { sameSyncContent } from "@/domain/sync/content";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import type { SyncMetadata } from "@/domain/sync/metadata";
@@ -25,6 +26,8 @@ export class SimulatedDevice {
   app: SyncApp<MemoryWebDav>;
   network = GOOD_NETWORK;
   items: ReadonlyMap<string, SyncItem> = new Map();
+  /** By the key of a work and the id of a session in it: the words that were said there. */
+  chats: ReadonlyMap<string, readonly string[]> = new Map();
   metadata: SyncMetadata | null = null;
   /** By key: the words that sync took away, and the item that it left in their place. */
   private readonly replaced = new Map<string, { words: string[]; by: SyncItem | null }>();
@@ -56,6 +59,10 @@ export class SimulatedDevice {
     return new Set([...this.items.values()].flatMap(wordsOf));
   }
 
+  get saidWords(): ReadonlySet<string> {
+    return new Set([...this.chats.values()].flat());
+  }
+
   setFaults(faults: FaultPlan): void {
     this.app.device.faults = faults;
   }
@@ -81,6 +88,7 @@ export class SimulatedDevice {
     await this.app.state.deviceSyncRequest({ operation: "connect", config, password });
     await this.app.request({ operation: "join", spaceId: config.spaceId });
     this.items = new Map();
+    this.chats = new Map();
     this.forgetHistory();
   }
 
@@ -94,7 +102,7 @@ export class SimulatedDevice {
    * author deleted them here, they must be in the history for as long as their item stays as it is.
    */
   async look(isDeleting = false): Promise<readonly string[]> {
-    const before = this.items;
+    const { items: before, saidWords: saidBefore } = this;
     await this.readDisk();
     const { words } = this;
     const gone = [...before].flatMap(([key, item]) => {
@@ -121,7 +129,7 @@ export class SimulatedDevice {
     const only = [...this.neverUploaded].filter((word) => !uploaded.has(word) && !words.has(word));
     const lost = only.filter((word) => !restorable.has(word));
     assert.deepEqual(lost, [], `${this.name} had the only copy of ${lost}, and dropped it.`);
-    return gone;
+    return [...gone, ...[...saidBefore].filter((word) => !this.saidWords.has(word))];
   }
 
   /** An initialisation empties the history, as its preview says. */
@@ -132,7 +140,7 @@ export class SimulatedDevice {
 
   private async readDisk(): Promise<void> {
     const { disk } = this.app.device;
-    const { deviceSyncWorkspace, files, legacy } = await startOnCopy(disk);
+    const { deviceSyncWorkspace, conversations, files, legacy } = await startOnCopy(disk);
     const models = createMobileModelSync({
       settings: legacy,
       keys: new SecureKeyStore(memoryPlatform({ disk }).secrets),
@@ -141,6 +149,19 @@ export class SimulatedDevice {
     const { items, issues } = await withModelConfigSync(deviceSyncWorkspace, models).list();
     assert.deepEqual(issues, [], `${this.name} has a work that cannot be read.`);
     this.items = new Map(items.map((item) => [syncKey(item), item]));
+    const chats = new Map<string, readonly string[]>();
+    for (const key of this.items.keys()) {
+      const target = await deviceSyncWorkspace.conversationTarget(key);
+      if (!target) continue;
+      const read = conversations.readForSync(target.workspaceType, target.projectId);
+      for (const { id, messages } of conversationSessions((await read).conversation)) {
+        chats.set(
+          `${key} ${id}`,
+          messages.map(({ content }) => content),
+        );
+      }
+    }
+    this.chats = chats;
     const vault = new SyncSecretVault(memoryPlatform({ disk }).secrets);
     this.metadata = await new MobileSyncMetadataStore(files, vault).read();
   }

@@ -3,9 +3,8 @@
  * its disk and one of its network; `RUN_FAULTS` has what is wrong for a whole run. Every text that is
  * typed, and every API key, is a numbered word. A word that was ever on a disk must stay in some
  * device's works until the author gives it up. Whatever a sync or a restore replaces must be in that
- * device's history, and stay there if it was never uploaded. In the end the devices must agree.
- *
- * Conversations don't take part yet. They need actions, and their words in `SimulatedDevice.words`.
+ * device's history, and stay there if it was never uploaded. What was said in a chat is in no history,
+ * so only the author may take it away. In the end the devices must agree.
  */
 import assert from "node:assert";
 import { vi } from "vitest";
@@ -14,7 +13,15 @@ import { sameSyncContent } from "@/domain/sync/content";
 import type { SyncIssue } from "@/domain/sync/metadata";
 import { NO_FAULTS } from "../../disk/faulty-device";
 import { Dice } from "../../walk/dice";
-import { adopt, createEntry, createLibrary, SYNC_ACTIONS, type, untickLibraries } from "./actions";
+import {
+  adopt,
+  createEntry,
+  createLibrary,
+  SYNC_ACTIONS,
+  switchConversationsOn,
+  type,
+  untickLibraries,
+} from "./actions";
 import { GOOD_NETWORK, type SimulatedDevice } from "./device";
 import { DISK_FAULTS, NETWORK_FAULTS, RUN_FAULTS } from "./faults";
 import { Simulation } from "./simulation";
@@ -63,6 +70,11 @@ class SimulationRun {
     for (const device of devices) await this.makeReady(device);
     await this.syncQuietly();
     await this.settleIssues();
+    for (let round = 0; round < 2; round += 1) {
+      for (const device of devices) await switchConversationsOn(device, this.simulation);
+      await this.syncQuietly();
+    }
+    this.simulation.assertChatsAgree();
     for (const device of devices) await this.simulation.assertShowsItsWords(device);
   }
 

@@ -49,12 +49,21 @@ export class Simulation {
       assert.match(item.title, /^题/, `${device.name} has a work that nobody made.`);
       for (const word of wordsOf(item)) this.saved.set(word, key);
     }
+    for (const word of device.saidWords) this.saved.set(word, "said");
   }
 
   assertNoWordIsLost(): void {
-    const current = new Set(this.devices.flatMap(({ words }) => [...words]));
+    const current = new Set(
+      this.devices.flatMap(({ words, saidWords }) => [...words, ...saidWords]),
+    );
     const lost = [...this.saved.keys()].filter((w) => !current.has(w) && !this.released.has(w));
     assert.deepEqual(lost, [], `No device has ${lost}.`);
+  }
+
+  /** Every device shows the same messages in the same sessions. */
+  assertChatsAgree(): void {
+    const [first, ...others] = this.devices.map(({ chats }) => Object.fromEntries(chats));
+    for (const other of others) assert.deepEqual(other, first, "The chats differ.");
   }
 
   /** By the app's own readers, not by sync's: a word in a file that nothing opens is lost too. */
@@ -62,7 +71,9 @@ export class Simulation {
     const { placesOfWord } = await inspect(device.app.device.disk);
     const works = [...device.items.values()].filter(({ kind }) => kind !== "model-config");
     const expected = works.flatMap(wordsOf).filter((word) => !this.released.has(word));
-    const hidden = [...expected, ...wordsIn(device.shownText)].filter((w) => !placesOfWord.has(w));
+    const hidden = [...expected, ...device.saidWords, ...wordsIn(device.shownText)].filter(
+      (w) => !placesOfWord.has(w),
+    );
     assert.deepEqual(hidden, [], `${device.name} cannot open ${hidden}.`);
   }
 }
