@@ -49,6 +49,11 @@ describe("the preview host", () => {
     expect(await call(host, "/", { host: `evil.example:${port}` })).toMatchObject({ status: 403 });
   });
 
+  test("lets no page at another port frame the app", async () => {
+    const { headers } = await fetch(host.address);
+    expect(headers.get("content-security-policy")).toBe("frame-ancestors 'self'");
+  });
+
   test.skipIf(!hasIpv6)("leaves [::1], where browsers look first, to nobody else", async () => {
     const port = Number(new URL(host.address).port);
     expect(await fetch(`http://[::1]:${port}`)).toMatchObject({ status: 403 });

@@ -9,8 +9,8 @@ const INSTALLED = "node_modules/.quillmere-installed";
 
 if (!existsSync(INSTALLED) || readFileSync(INSTALLED, "utf8") !== dependenciesHash()) {
   console.log("Installing packages. The first time, this takes a few minutes…");
-  // npm may refuse a lock file that an earlier npm or registry made; each later command is laxer.
-  const commands = ["install", "install --no-package-lock"];
+  // Never without the lock file, whose hashes tell that a package is the one that we have tested.
+  const commands = ["install"];
   if (!existsSync("node_modules")) commands.unshift("ci");
   if (!(await installWithFirstThatWorks(commands))) process.exit(1);
   writeFileSync(INSTALLED, dependenciesHash());
@@ -28,17 +28,9 @@ async function installWithFirstThatWorks(commands) {
   }, 5000);
   try {
     for (const command of commands) {
-      const stdio = ["inherit", "inherit", "pipe"];
-      const npm = spawn(`npm ${command} --no-progress`, { shell: true, stdio });
-      let complaints = "";
-      npm.stderr.on("data", (text) => {
-        complaints += text;
-        process.stderr.write(text);
-      });
-      const [status] = await once(npm, "close");
+      const npm = spawn(`npm ${command} --no-progress`, { shell: true, stdio: "inherit" });
+      const [status] = await once(npm, "exit");
       if (status === 0) return true;
-      // A package isn't the one that we have tested. Without the lock file, npm would take it.
-      if (complaints.includes("EINTEGRITY")) return false;
     }
     return false;
   } finally {

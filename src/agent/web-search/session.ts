@@ -20,6 +20,8 @@ export interface WebSearchSession {
   readonly fetchUrlMaxChars: number;
   /** Whether the author, a search or a page has named the address. */
   isNamed(address: string): boolean;
+  /** What the author says during the run may name further addresses. */
+  addAuthorText(text: string): void;
   search(
     request: WebSearchRequest,
     signal?: AbortSignal,

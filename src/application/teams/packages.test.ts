@@ -88,6 +88,14 @@ test("an exported team opens with unzip, and comes back as it is or packed again
   expect(enabledTeamIds).toEqual({ long: "crew" });
 });
 
+test("a member from a package searches the web only in runs that do", async () => {
+  const app = await appWithTeam("查证", [member("editor", { webSearchMode: "on" })]);
+  doneValue(await app.install((await app.exported()).bytes));
+  const [own, imported] = required(app.state().agentTeamCatalog).teams.slice(-2);
+  expect(JSON.stringify(own)).toContain("webSearchMode");
+  expect(JSON.stringify(imported)).not.toContain("webSearchMode");
+});
+
 test("a package that is changed, truncated, oversized or not ours leaves the catalog untouched", async () => {
   const app = await appWithTeam();
   const { bytes } = await app.exported();

@@ -8,13 +8,16 @@ import type { AgentProposal } from "./proposal";
 // Under automatic approval, some changes wait for the author all the same. Deletions say so in their
 // own impact; here are the two reasons that no kind of work knows by itself.
 
-/** Whether nothing to read is left of a text: no letter and no digit. */
+/** A letter or a digit, but not the Korean fillers: they count as letters, and nobody sees them. */
+const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/u;
+
+/** Whether nothing to read is left of a text. */
 export function emptiesText({
   target,
   beforeContent,
   finalContent,
 }: Pick<AgentProposalDocumentWrite, "target" | "beforeContent" | "finalContent">) {
-  const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(bookDocumentBody(target, text));
+  const hasWords = (text: string) => READABLE.test(bookDocumentBody(target, text));
   return beforeContent !== null && hasWords(beforeContent) && !hasWords(finalContent);
 }
 

@@ -1,5 +1,11 @@
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { parseUrl } from "./urls";
+
+/** A link's target, which may hold parentheses of its own. */
+const LINK = /\]\(((?:[^()\s]|\([^()\s]*\))+)/g;
+/** Its host and the rest, without what makes no difference. */
+const ADDRESS = /^(?:https?:\/\/)?(?:www\.)?([^\s/?#]+)([^\s#]*?)\/?(?:#\S*)?$/i;
 
 /**
  * The web addresses that a run may open: those that its author, a search or a page has named. An
@@ -19,17 +25,31 @@ export class NamedAddresses {
   /** Relative links count as what they lead to. */
   addPage(url: string, content: string): void {
     this.add(content);
-    for (const [, link = ""] of content.matchAll(/\]\(([^()\s]+)/g)) {
-      if (!/^[a-z][a-z\d+.-]*:/i.test(link)) this.add(new URL(link, url).href);
+    for (const [, link = ""] of content.matchAll(LINK)) {
+      if (!/^[a-z][a-z\d+.-]*:/i.test(link)) this.add(parseUrl(link, url)?.href ?? "");
     }
   }
 
   has(address: string): boolean {
-    const wanted = bareText(address.trim())
-      .replace(/^https?:\/\/(?:www\.)?/, "")
-      .replace(/\/?(?:#.*)?$/s, "");
-    return wanted !== "" && this.texts.some((text) => text.includes(wanted));
+    // A blank would let the address go on into the text that follows a named one.
+    const [, host = "", path = ""] = ADDRESS.exec(bareText(address.trim())) ?? [];
+    return host !== "" && this.texts.some((text) => includesAddress(text, host, path));
   }
+}
+
+/** Only the host may differ in its capitals: in the path, each could carry a bit of the work. */
+function includesAddress(text: string, host: string, path: string): boolean {
+  const [lowerText, lowerHost] = [lowerCase(text), lowerCase(host)];
+  let at = lowerText.indexOf(lowerHost);
+  while (at !== -1 && !text.startsWith(path, at + host.length)) {
+    at = lowerText.indexOf(lowerHost, at + 1);
+  }
+  return at !== -1;
+}
+
+/** As long as the text, which can't be said of `toLowerCase`. */
+function lowerCase(text: string): string {
+  return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 }
 
 /** What the author has written or attached in a conversation, without what its agent has said. */
@@ -44,9 +64,9 @@ export function authorTextsOf(
   return [prompt, ...own.map(({ content }) => content), ...contents];
 }
 
-/** Addresses are written with and without escapes. */
+/** Chinese in an address is written with and without escapes. */
 function bareText(text: string): string {
-  return text.replace(/(?:%[\da-f]{2})+/gi, unescaped).toLowerCase();
+  return text.replace(/(?:%[89a-f][\da-f])+/gi, unescaped);
 }
 
 function unescaped(escapes: string): string {

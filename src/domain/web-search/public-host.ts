@@ -43,7 +43,9 @@ export function checkWebFetchUrl(text: string, maxLength: number): WebFetchUrlCh
   if (!isHttp(url)) return refuse("只能读取 http 或 https 网页地址。");
   if (url.username || url.password) return refuse("网页地址不能带用户名或密码。");
   if (isNonPublicHost(url.hostname)) return refuse("不能读取内网或本机地址，只能读取公开网页。");
-  return { ok: true, url: url.href.replace(/#.*/s, "") };
+  const address = url.href.replace(/#.*/s, "");
+  // Both spellings of an escape mean the same, and so must tell a page's owner the same.
+  return { ok: true, url: address.replace(/%[\da-f]{2}/gi, (code) => code.toUpperCase()) };
 }
 
 /** A malformed address counts as non-public. */

@@ -1,8 +1,8 @@
-export function parseUrl(text: string): URL | undefined {
+export function parseUrl(text: string, base?: string): URL | undefined {
   try {
-    return new URL(text);
+    return new URL(text, base);
   } catch {
-    return undefined; // not an absolute URL
+    return undefined; // not an absolute URL, and not one with the base
   }
 }
 

@@ -120,10 +120,11 @@ function repetitionFinder(): (item: TextItem) => boolean {
 const UNKNOWN_GLYPH = /[\0-\x08\x0B\f\x0E-\x1F\x7F-\x9F\uFFFD]/g;
 
 /**
- * A bullet or a ligature may lack its character. Where more than one in twenty do, the rest is not
+ * A bullet in each line or a few ligatures may lack their character. Where more do, the rest is not
  * the text that is seen either, and the page counts as one without any.
  */
 function legible(text: string): string {
   const known = text.replace(UNKNOWN_GLYPH, "");
-  return known.length < text.length * 0.95 ? "" : known;
+  const mostUnknown = Math.max(text.split("\n").length, text.length * 0.05);
+  return text.length - known.length > mostUnknown ? "" : known;
 }

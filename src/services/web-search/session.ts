@@ -70,6 +70,7 @@ export function createWebSearchSession(
     canFetch: reader !== undefined,
     fetchUrlMaxChars,
     isNamed: (address) => named.has(address),
+    addAuthorText: (text) => named.add(text),
 
     async search(request, signal) {
       const cacheKey = `${oneLine(request.query).toLowerCase()}|${request.count}`;

@@ -79,6 +79,7 @@ it("rows are cut and filled to the table's columns", () => {
   expect(parseTable("甲 | 乙\n--- | --- | ---")).toBeNull();
   const manyEmptyCells = `${"|a".repeat(50)}|\n${"|-".repeat(50)}|\n${"||\n".repeat(30)}`;
   expect(parseTable(manyEmptyCells)).toBeNull();
+  expect(parseTable(`${"|a".repeat(2001)}|\n${"|-".repeat(2001)}|`)).toBeNull();
 });
 
 it("bold, code and links are found, and nothing else", () => {

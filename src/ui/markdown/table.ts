@@ -14,8 +14,8 @@ const MAX_CELLS = 2000;
 export function parseTable(content: string): MarkdownTable | null {
   const [header = "", delimiter = "", ...body] = content.split("\n");
   const opening = parseTableHeader(header, delimiter);
-  if (!opening || opening.headers.length * body.length > Math.min(MAX_CELLS, content.length))
-    return null;
+  const cellCount = (opening?.headers.length ?? 0) * (body.length + 1);
+  if (!opening || cellCount > Math.min(MAX_CELLS, content.length)) return null;
   const rows = body.map((line) => {
     const cells = splitTableRow(line) ?? [];
     return opening.headers.map((_, column) => cells[column] ?? "");

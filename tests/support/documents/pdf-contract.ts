@@ -28,11 +28,28 @@ export function testPdfReading(where: string, read: (bytes: Uint8Array) => Promi
       expect(await read(file)).toBe(`${"一".repeat(20)}户👍一`);
     });
 
-    test("gives a text once that is drawn twice to look bold", async () => {
+    test.each([
+      [
+        "keeps a short list whose bullets have no character",
+        "<4e8c4e00>",
+        "<4e8c4e094e00>",
+        "一\n三一",
+      ],
+      ["gives no text for lines of unknown glyphs", "<4e8c4e8c4e00>", "<4e8c4e8c4e09>", ""],
+    ])("%s", async (_, first, second, text) => {
+      const shown = `BT /F 4 Tf 9 99 Td ${first} Tj 0 -8 Td ${second} Tj ET`;
+      const characters = pdfStream("", "1 beginbfchar <4e8c> <0001> endbfchar");
+      const [catalog = "", tree = "", font = "", page = ""] = pdfObjects([""]);
+      const mapped = font.replace("/Type0", "$&/ToUnicode 6 0 R");
+      const file = pdfOfObjects([catalog, tree, mapped, page, pdfStream("", shown), characters]);
+      expect(await read(file).catch(() => "")).toBe(text);
+    });
+
+    test("gives a text once that is drawn twice to look bold, and a chorus each time", async () => {
       const shown =
-        "BT /F 4 Tf 9 9 Td <4e004e8c> Tj .3 0 Td <4e004e8c> Tj 0 -8 Td <4e004e00> Tj ET";
+        "BT /F 4 Tf 9 99 Td <4e004e8c> Tj .3 0 Td <4e004e8c> Tj 0 -8 Td <4e004e00> Tj 0 -4 Td <4e004e8c> Tj 8 0 Td <4e004e8c> Tj ET";
       const file = pdfOfObjects(pdfObjects([""]).with(4, pdfStream("", shown)));
-      expect(await read(file)).toBe("一二\n一一");
+      expect(await read(file)).toBe("一二\n一一\n一二一二");
     });
 
     test("joins the characters of a vertical line, which stand one below the other", async () => {

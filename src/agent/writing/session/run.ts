@@ -38,7 +38,7 @@ export class WritingRun {
 
   constructor(
     readonly spec: WritingAgentRunContext,
-    private readonly inputs: RunInputs,
+    readonly inputs: RunInputs,
     private readonly mapper: KilnWritingAgentEventMapperV1,
     private readonly services: SessionServices,
     /** The author's stop. */

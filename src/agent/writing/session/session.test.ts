@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { AgentTool } from "@/agent/loop/tool";
 import { onAbort } from "@/agent/transport/http/abort";
+import type { WebSearchSession } from "@/agent/web-search/session";
 import { AgentQuestionBrokerV1 } from "@/agent/writing/gateway/question-broker";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import { LONG_NINE_TOOLS_SENTENCE } from "@/agent/writing/prompts/long-profile";
@@ -176,7 +177,20 @@ test("a question waits for its answer or a stop, also when its call id repeats",
     toolCalls: [{ id: "call_0", name: "ask_user_question", arguments: { questions } }],
   };
   server.reply(ask, ask, "unused");
-  const { session, run } = openSession();
+  const authorTexts: string[] = [];
+  const { webSearch } = UNUSED_SESSION_PORTS;
+  const searching: Partial<WebSearchSession> = {
+    addAuthorText: (text) => void authorTexts.push(text),
+  };
+  const { session, run } = openSession({
+    webSearch: {
+      ...webSearch,
+      openRunWebSearch: async (spec) => ({
+        ...(await webSearch.openRunWebSearch(spec)),
+        session: searching as WebSearchSession,
+      }),
+    },
+  });
   const asked = new Set<string>();
   const changes = {
     projectId: "book_a",
@@ -192,6 +206,7 @@ test("a question waits for its answer or a stop, also when its call id repeats",
     session.answerQuestion("run", { questionSetId: id, selections, answeredAt: event.occurredAt });
   });
   expect([end, lastSent().at(-1)]).toMatchObject([STOPPED, { role: "tool", content: "她" }]);
+  expect(authorTexts).toEqual(["她"]); // so the agent may open an address in it
 });
 
 describe("a long history", () => {

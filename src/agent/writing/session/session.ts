@@ -55,7 +55,11 @@ class WritingAgentSession implements WritingAgentSessionPort {
   }
 
   answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
-    return this.running(runId)?.spec.toolExecutor?.answerQuestion(runId, answer) ?? false;
+    const run = this.running(runId);
+    const webSearch = run?.inputs.webSearch.session;
+    // Only what the author typed: the options are the agent's.
+    for (const { text } of answer.selections) webSearch?.addAuthorText(text ?? "");
+    return run?.spec.toolExecutor?.answerQuestion(runId, answer) ?? false;
   }
 
   cancelQuestion(runId: string, questionId: string, reason: string): boolean {

@@ -56,6 +56,20 @@ test("reads the strict format after a byte order mark, under any prefix, and onl
   expect(extractDocxText(docxOfXml(xml))).toBe("文");
 });
 
+/** As Word for the web writes it, or as an attacker does. */
+const related = (target: string, rels = "") =>
+  zipOf([
+    {
+      name: "_rels/.rels",
+      content: `${rels}<Relationships><Relationship Type="urn:x/relationships/officeDocument" Target="${target}"/><Relationship Type="urn:x/other" Target="a.xml"/></Relationships>`,
+    },
+    { name: "word/document2.xml", content: documentXml(run("文")) },
+  ]);
+
+test.each(["/word/document2.xml", "word/document2.xml"])("finds the body at %s", (target) => {
+  expect(extractDocxText(related(target))).toBe("文");
+});
+
 const entities = Array.from(
   { length: 10 },
   (_, n) => `<!ENTITY e${n + 1} "${`&e${n};`.repeat(10)}">`,
@@ -73,6 +87,9 @@ test.each([
   ["another encoding", docxOfXml(Buffer.from(documentXml(run("é")), "latin1")), UNREADABLE],
   ["a document type", docxOfXml(`<!DOCTYPE d>${documentXml(run("文"))}`), UNREADABLE],
   ["an entity bomb", docxOfXml(entityBomb), UNREADABLE],
+  ["a body outside of the archive", related("../../word/document2.xml"), UNREADABLE],
+  ["a body that is its own relationships", related("_rels/.rels"), UNREADABLE],
+  ["relationships with entities", related("&a;", '<!DOCTYPE d [<!ENTITY a "b">]>'), UNREADABLE],
   ["more than 4 MiB of XML", zipOf([zipBomb]), TOO_LONG],
 ])("refuses %s", (_, docx, refusal) => {
   expect(outcomeOf(docx)).toBe(refusal);
