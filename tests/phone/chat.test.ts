@@ -110,7 +110,7 @@ test("while something else is stored, a prompt can be typed, and a refusal gives
   app.screen.getByText("正在保存其他内容，请稍后再新建对话。");
 });
 
-test("a tap on the manuscript begins typing, and a swipe across it goes to the chat", async () => {
+test("a tap on the manuscript begins typing, and only a swipe to the chat ends it", async () => {
   const app = await startWithWork("短篇");
   await app.layOut();
   const { act } = require("expo-router/testing-library");
@@ -129,13 +129,15 @@ test("a tap on the manuscript begins typing, and a swipe across it goes to the c
   });
   expect(app.screen.getByLabelText(MANUSCRIPT).props.showSoftInputOnFocus).toBe(true);
 
-  for (const [translationX, page] of [
-    [100, "写作"],
-    [150, "聊天"],
+  const closeKeyboard = jest.spyOn(require("react-native").Keyboard, "dismiss");
+  for (const [translationX, page, closes] of [
+    [100, "写作", 0],
+    [150, "聊天", 1],
   ] as const) {
     const drag = { translationX };
     await perform("workspace-pager", { onStart: [], onUpdate: [drag], onEnd: [drag, true] });
     app.screen.getByRole("tab", { name: page, selected: true });
+    expect(closeKeyboard).toHaveBeenCalledTimes(closes);
   }
 });
 

@@ -20,6 +20,18 @@ test("every route renders without a warning, and so does each of its tabs", asyn
   }
 });
 
+test("an unknown link opens the workspace, and never a second one in the running app", async () => {
+  const app = await startApp("/unknown");
+  for (const route of ["/", "/settings"]) {
+    for (const link of ["/unknown", "/assistant"]) {
+      await app.navigate(route);
+      await app.navigate(link);
+      expect(app.screen.getPathname()).toBe("/");
+      expect(require("expo-router").router.canGoBack()).toBe(false);
+    }
+  }
+});
+
 const DRAWER_ROWS = {
   智能体团队: "/settings/agent-teams",
   短篇拆书分析: "/short-analysis",

@@ -1,4 +1,4 @@
-import { mkdirSync, rmdirSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, jest, test } from "@jest/globals";
 import { emptyPhoneForEachTest, startApp } from "./support/phone";
@@ -38,12 +38,26 @@ test("the compact drawer groups the works by type", async () => {
   await app.press("雨夜来客");
 });
 
+test("the lower system bar follows the app's theme", async () => {
+  const { setStyle } = globalThis.expo.modules.ExpoNavigationBar as unknown as {
+    setStyle: jest.Mock;
+  };
+  const app = await startApp("/settings/appearance");
+  for (const [theme, buttons] of [
+    ["深色", "light"],
+    ["浅色", "dark"],
+  ] as const) {
+    await app.press(theme, "radio");
+    expect(setStyle).toHaveBeenLastCalledWith(buttons);
+  }
+});
+
 test("a start that fails says so, and a reload opens the workspace", async () => {
-  const unreadable = join(process.env.PHONE_DOCUMENTS ?? "", "quillmere-v1/preferences.json");
-  mkdirSync(unreadable, { recursive: true });
+  const inTheWay = join(process.env.PHONE_DOCUMENTS ?? "", "quillmere-v1");
+  writeFileSync(inTheWay, "");
   const app = await startApp();
   app.screen.getByRole("alert");
-  rmdirSync(unreadable);
+  rmSync(inTheWay);
   await app.press("重新加载");
   app.screen.getByRole("button", { name: "打开导航" });
 });

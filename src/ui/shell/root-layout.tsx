@@ -1,3 +1,4 @@
+import { NavigationBar } from "expo-navigation-bar";
 import { preventAutoHideAsync } from "expo-splash-screen";
 import { StatusBar } from "expo-status-bar";
 import { KeyboardProvider } from "react-native-keyboard-controller";
@@ -32,11 +33,13 @@ export function RootLayout() {
 
 function RootStack() {
   const { colorScheme } = useTheme();
+  const barStyle = colorScheme === "light" ? "dark" : "light";
   useWindowColors();
   return (
     <AppBootstrap>
       <StoreErrorToast />
-      <StatusBar style={colorScheme === "light" ? "dark" : "light"} />
+      <StatusBar style={barStyle} />
+      <NavigationBar style={barStyle} />
       <PlainStack />
     </AppBootstrap>
   );

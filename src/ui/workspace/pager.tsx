@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
-import { Keyboard, ScrollView, StyleSheet, View } from "react-native";
+import { ScrollView, StyleSheet, View } from "react-native";
 import { Gesture, GestureDetector, GestureHandlerRootView } from "react-native-gesture-handler";
 import { InertView } from "@/ui/kit/modals/inert-view";
 import { useReduceMotion } from "@/ui/kit/use-reduce-motion";
@@ -67,9 +67,9 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the effect event reads both
   useEffect(() => syncWithProps(), [mode, pageWidth]);
 
+  // The keyboard closes only when the page turns: the finger may just be placing the caret.
   const beginDrag = () => {
     position.current.dragFrom = position.current.mode;
-    Keyboard.dismiss();
   };
   const dragBy = (distance: number) => {
     const start = getWorkspacePageOffset(position.current.mode, pageWidth);

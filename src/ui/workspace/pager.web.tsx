@@ -1,5 +1,5 @@
 import { type CSSProperties, useEffect, useEffectEvent, useRef, useState } from "react";
-import { Keyboard, StyleSheet } from "react-native";
+import { StyleSheet } from "react-native";
 import { InertView } from "@/ui/kit/modals/inert-view";
 import { getWorkspaceModeAfterDrag, getWorkspacePageOffset } from "./modes";
 import type { WorkspacePagerProps } from "./pager";
@@ -26,7 +26,6 @@ export function WorkspacePager({ chat, writing, mode, onChangeMode }: WorkspaceP
   useEffect(() => {
     if (!pagerRef.current) return;
     return watchSideways(pagerRef.current, {
-      onBegin: () => Keyboard.dismiss(),
       onMove: (distance) => drag(distance),
       onEnd: (distance) => release(distance),
     });
@@ -63,14 +62,13 @@ const STYLE = `
 const styles = StyleSheet.create({ page: { width: "50%" } });
 
 interface SidewaysDrag {
-  readonly onBegin: () => void;
   /** How far the finger is to the right of where it began. */
   readonly onMove: (distance: number) => void;
   readonly onEnd: (distance: number) => void;
 }
 
 /** Tracks a mostly horizontal one-finger drag, unless the touched element scrolls horizontally. */
-function watchSideways(area: HTMLElement, { onBegin, onMove, onEnd }: SidewaysDrag): () => void {
+function watchSideways(area: HTMLElement, { onMove, onEnd }: SidewaysDrag): () => void {
   let start: Touch | null = null;
   let distance: number | null = null; // null until the finger has gone sideways
 
@@ -82,12 +80,9 @@ function watchSideways(area: HTMLElement, { onBegin, onMove, onEnd }: SidewaysDr
     const [finger] = event.touches;
     if (!start || !finger) return;
     const across = finger.clientX - start.clientX;
-    if (distance === null) {
-      if (Math.abs(across) <= Math.abs(finger.clientY - start.clientY)) {
-        start = null;
-        return;
-      }
-      onBegin();
+    if (distance === null && Math.abs(across) <= Math.abs(finger.clientY - start.clientY)) {
+      start = null;
+      return;
     }
     event.preventDefault(); // or the browser scrolls, or goes back a page
     distance = across;

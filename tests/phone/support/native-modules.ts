@@ -26,8 +26,9 @@ jest.mock("../../../node_modules/expo-sharing/build/SharingNativeModule", () => 
   __esModule: true,
   default: require("./native-sharing").sharing,
 }));
-// Our own modules are looked up by name, in the registry that the preset has installed.
+// These are looked up by name, in the registry that the preset has installed.
 Object.assign(globalThis.expo.modules, {
+  ExpoNavigationBar: { setStyle: jest.fn() },
   QuillmereFileFlusher: require("./native-files").fileFlusher,
   QuillmereJpegWriter: require("./native-pickers").jpegWriter,
 });
