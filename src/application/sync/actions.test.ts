@@ -213,8 +213,11 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     expect(b.state.document).toBe(TEXT);
     expect(b.state.lastError?.message).toContain("已暂停编辑");
     b.device.faults = NO_FAULTS;
+    doneValue(await b.state.saveModel(modelConfig("model"), "key")); // the open chat takes it
+    expect(b.state.conversation.selectedModelId).toBe("model");
     expect((await b.sync()).issues).toEqual([]);
     expect(b.state.document).toBe(TEXT.replace("一", "甲"));
+    expect(b.state.conversation.selectedModelId).toBe("model");
   });
 
   test("a library with a stuck write takes no text until the next sync has finished it", async () => {

@@ -16,6 +16,7 @@ import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
+import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { type ConversationFile, ConversationFileStore, WITHOUT_COLLECTION } from "./file-store";
 import { isDamagedManifest } from "./manifest";
 import { commitConversationRewrite } from "./rewrite";
@@ -25,6 +26,7 @@ export interface ConversationRepositoryOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
   readonly corruptBackup: CorruptFileBackup;
+  readonly createOperationId: CreateOperationId;
   /** An ISO 8601 time. */
   now(): string;
 }
@@ -65,8 +67,7 @@ export class ConversationRepository {
     try {
       return { ...(await this.load(path, normalizing)), isUnreadable: false };
     } catch {
-      const conversation = createEmptyConversation(this.options.now());
-      return { conversation, warnings: [], isUnreadable: true };
+      return { conversation: this.empty(), warnings: [], isUnreadable: true };
     }
   }
 
@@ -150,7 +151,7 @@ export class ConversationRepository {
   async readForReplace(path: string): Promise<ReplaceableConversation> {
     if (await this.options.backend.exists(path)) return this.files.read(path);
     if (await this.files.hasSegments(path)) throw unreadableConversation();
-    return { conversation: createEmptyConversation(this.options.now()), raw: null };
+    return { conversation: this.empty(), raw: null };
   }
 
   /** False, with nothing changed, when the file no longer holds the text that was read. */
@@ -176,8 +177,13 @@ export class ConversationRepository {
    */
   private async begin(path: string): Promise<void> {
     if (await this.files.hasSegments(path)) throw unreadableConversation();
-    const empty = createEmptyConversation(this.options.now());
-    await this.options.writer.writeJson(path, empty, conversationSchema);
+    await this.options.writer.writeJson(path, this.empty(), conversationSchema);
+  }
+
+  /** Its session has an id of its own: two devices may begin a chat of one work in the same instant. */
+  private empty(): Conversation {
+    const { createOperationId, now } = this.options;
+    return createEmptyConversation(now(), "", `session_${createOperationId()}`);
   }
 }
 

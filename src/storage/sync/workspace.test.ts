@@ -1,5 +1,4 @@
-import { describe, expect, test } from "vitest";
-import { createEmptyConversation } from "@/domain/conversation/conversation";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { sameSyncContent } from "@/domain/sync/content";
 import { syncDependencies } from "@/domain/sync/dependencies";
 import { SyncItemValidationError } from "@/domain/sync/errors";
@@ -53,12 +52,16 @@ test("received items open in the app, and are listed with the content that arriv
   expect(await sync.conversationTarget(syncKey(library))).toBeNull();
 });
 
-test("the chats of a received work aren't named by its time, which other devices know", async () => {
-  const { sync, conversations } = await deviceWith(story);
-  const target = await sync.conversationTarget(syncKey(story));
-  const { conversation } = await conversations.readCurrent("short", target?.projectId ?? "");
-  const { updatedAt } = JSON.parse(story.files["quillmere.json"] ?? "");
-  expect(conversation.activeSessionId).not.toBe(createEmptyConversation(updatedAt).activeSessionId);
+test("devices that receive a work at one moment begin its chats under different ids", async () => {
+  vi.setSystemTime("2026-01-01T08:00:00.000Z");
+  onTestFinished(() => void vi.useRealTimers());
+  const ids = [];
+  for (const { sync, conversations } of [await deviceWith(story), await deviceWith(story)]) {
+    const target = await sync.conversationTarget(syncKey(story));
+    const { conversation } = await conversations.open("short", target?.projectId ?? "");
+    ids.push(conversation.activeSessionId);
+  }
+  expect(new Set(ids).size).toBe(2);
 });
 
 test("an unchanged project is the same item and is not read; an edit is seen", async () => {

@@ -237,8 +237,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   }
 
   private async write(item: SyncItem, current: LocatedProject | null): Promise<void> {
-    const { backend, shortened, now } = this.options;
-    const change = planSyncWrite(item, current, now());
+    const { backend, shortened } = this.options;
+    const change = planSyncWrite(item, current);
     assertStorableFiles(change.writes, Object.keys(current?.files ?? {}));
     if (current === null) await assertFolderIsFree(backend, change.root);
     else shortened.record(textChanges(change, current));

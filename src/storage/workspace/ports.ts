@@ -28,7 +28,9 @@ export interface AgentTransactions {
   lockProject(projectId: string): void;
   /** Fails while any transaction or a sync locks the work, with the reason for the author. */
   assertMutable(projectId: string): void;
-  /** The same, except while a transaction is still being written: a save only waits for that. */
+  /** The same, but an unfinished sync doesn't lock the work's chats. */
+  assertChatMutable(projectId: string): void;
+  /** Like `assertMutable`, except while a transaction is being written: a save only waits for that. */
   assertEditable(projectId: string): void;
 }
 

@@ -52,12 +52,12 @@ describe("merging lists", () => {
     ["a move and an insertion", "abc", "bca", "abcx", "bcxa"],
   ])("%s", (_, base, local, remote, merged) => {
     const expected = typeof merged === "string" ? list(merged) : merged;
-    expect(mergeValues(list(base), list(local), list(remote))).toEqual(expected);
+    expect(mergeValues(list(base), list(local), list(remote), CONFLICT)).toEqual(expected);
   });
 
   it("follows the preferred order, and takes lists without distinct ids whole", () => {
     expect(mergeValues(list("a"), list("ax"), list("ya"), list("ya"))).toEqual(list("yax"));
-    expect(mergeValues(list("aab"), list("Aab"), list("aaB"))).toBe(CONFLICT);
+    expect(mergeValues(list("aab"), list("Aab"), list("aaB"), CONFLICT)).toBe(CONFLICT);
     expect(mergeValues([1], [2], [3], [3])).toEqual([3]);
   });
 });
@@ -116,6 +116,20 @@ it("takes an entry with its text when the chosen side has changed what the other
   const issue = { ...syncIssue({ ...about, paths, local, versions }), base };
   expect(resolveSyncVersion(issue, remote)).toEqual(remote);
   expect(resolveSyncVersion(issue, local)).toEqual(local);
+});
+
+it("keeps a new entry with its text when the chosen side has deleted what the other changed", () => {
+  const entries = (...list: readonly object[]) => `${stableSyncJson({ entries: list })}\n`;
+  const base = book({ "e.md": "旧", "x.json": entries({ id: "e", title: "旧" }) });
+  const files = { "e.md": "旧", "n.md": "新" };
+  const local = book({ ...files, "x.json": entries({ id: "e", title: "改" }, { id: "n" }) });
+  const remote = book({ "x.json": entries() });
+  const versions = [{ deviceName: "乙", item: remote, clock: {} }];
+  const about = { key: "k", title: "", reason: "conflict", message: "" } as const;
+  const issue = { ...syncIssue({ ...about, paths: ["x.json"], local, versions }), base };
+  expect(resolveSyncVersion(issue, remote)).toEqual(
+    book({ "n.md": "新", "x.json": entries({ id: "n" }) }),
+  );
 });
 
 describe("previewing a version", () => {

@@ -36,7 +36,8 @@ export function mergeSyncItems(
       : { item: local, conflicts: [ITEM_CONFLICT] };
   }
 
-  const title = mergeValues(base.title, local.title, remote.title, options?.preferred?.title);
+  const chosenTitle = options ? options.preferred?.title : CONFLICT;
+  const title = mergeValues(base.title, local.title, remote.title, chosenTitle);
   const conflicts = title === CONFLICT ? [TITLE_CONFLICT] : [];
   const files: Record<string, string> = {};
   for (const path of new Set([base, local, remote].flatMap((item) => Object.keys(item.files)))) {
@@ -67,7 +68,7 @@ function mergeFile(
   if (base === undefined || local === undefined || remote === undefined) return CONFLICT;
   if (path.endsWith(".md")) return mergeSyncText(base, local, remote) ?? CONFLICT;
   if (!isJsonFile(path)) return CONFLICT;
-  const preferredValue: unknown = preferred ? JSON.parse(preferred) : undefined;
+  const preferredValue: unknown = preferred ? JSON.parse(preferred) : CONFLICT;
   const value = mergeValues(
     JSON.parse(base),
     JSON.parse(local),

@@ -9,41 +9,45 @@ export const CONFLICT = Symbol("conflict");
 
 /**
  * Merges JSON values three ways; `undefined` is an absent one. Where the sides disagree, the
- * preferred value is taken, and without one the result is `CONFLICT`. `name` is that of the member
- * that holds the value.
+ * preferred value is taken, also when that is an absent one. It is `CONFLICT` while nobody has
+ * chosen, and so is the result then. `name` is that of the member that holds the value.
  */
 export function mergeValues(
   base: unknown,
   local: unknown,
   remote: unknown,
-  preferred?: unknown,
+  preferred: unknown,
   name = "",
 ): unknown {
   if (syncEqual(local, remote) || syncEqual(base, remote)) return local;
   if (syncEqual(base, local)) return remote;
+  const merged = mergeParts([base, local, remote], preferred, name);
+  return merged === CONFLICT ? preferred : merged;
+}
+
+function mergeParts(sides: readonly unknown[], preferred: unknown, name: string): unknown {
+  const [base, local, remote] = sides;
   if (isRecord(base) && isRecord(local) && isRecord(remote)) {
-    return mergeObjects(base, local, remote, isRecord(preferred) ? preferred : {});
+    return mergeObjects(base, local, remote, isRecord(preferred) ? preferred : undefined);
   }
-  const [baseList, localList, remoteList] = [base, local, remote].map(entitiesOf);
-  if (baseList && localList && remoteList) {
-    const lists = { base: baseList, local: localList, remote: remoteList };
-    return mergeEntities(lists, entitiesOf(preferred), name);
-  }
-  return preferred === undefined ? CONFLICT : preferred;
+  const [baseList, localList, remoteList] = sides.map(entitiesOf);
+  if (!baseList || !localList || !remoteList) return CONFLICT;
+  const lists = { base: baseList, local: localList, remote: remoteList };
+  return mergeEntities(lists, entitiesOf(preferred), name);
 }
 
 function mergeObjects(
   base: JsonObject,
   local: JsonObject,
   remote: JsonObject,
-  preferred: JsonObject,
+  preferred: JsonObject | undefined,
 ): unknown {
   const members: [string, unknown][] = [];
   for (const name of new Set([base, local, remote].flatMap((side) => Object.keys(side)))) {
     const of = (side: JsonObject) => ownMember(side, name);
     const value = BOOKKEEPING_MEMBERS.has(name)
       ? of(local)
-      : mergeValues(of(base), of(local), of(remote), of(preferred), name);
+      : mergeValues(of(base), of(local), of(remote), preferred ? of(preferred) : CONFLICT, name);
     if (value === CONFLICT) return CONFLICT;
     if (value !== undefined) members.push([name, value]);
   }
@@ -87,8 +91,9 @@ function mergeEntities(sides: Sides, preferred: Entities | undefined, name: stri
   const numbering = numberingOf(name, [...base.values(), ...local.values(), ...remote.values()]);
   const merged = new Map<string, JsonObject>();
   for (const id of ids) {
-    const of = (side: Entities | undefined) => withoutNumber(side?.get(id), numbering);
-    const element = mergeValues(of(base), of(local), of(remote), of(preferred));
+    const of = (side: Entities) => withoutNumber(side.get(id), numbering);
+    const chosen = preferred ? of(preferred) : CONFLICT;
+    const element = mergeValues(of(base), of(local), of(remote), chosen);
     if (element === CONFLICT) return CONFLICT;
     if (isRecord(element)) merged.set(id, element);
   }

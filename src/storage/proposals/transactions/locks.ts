@@ -30,6 +30,12 @@ export class AgentTransactionLocks {
     if (!this.committing.has(projectId)) this.assertMutable(projectId);
   }
 
+  /** Like `assertMutable`, but an unfinished sync doesn't count: it never writes chats. */
+  assertChatMutable(projectId: string): void {
+    const reason = this.lockReason(projectId, "chat");
+    if (reason !== undefined) throw new AgentProposalTransactionBusyError(reason);
+  }
+
   isMutable(projectId: string): boolean {
     return this.lockReason(projectId) === undefined;
   }
@@ -48,13 +54,14 @@ export class AgentTransactionLocks {
     this.generations.add(projectId);
   }
 
-  private lockReason(projectId: string): string | undefined {
+  private lockReason(projectId: string, part?: "chat"): string | undefined {
     if (this.proposals.has(projectId)) return "作品的智能体事务尚未恢复，编辑已锁定。";
     try {
       this.appends.assertMutable(projectId);
     } catch (failure) {
-      if (failure instanceof QuillmereError) return failure.message; // an unfinished sync
-      return "作品的正文追加事务尚未恢复，编辑已锁定。";
+      const isUnfinishedSync = failure instanceof QuillmereError;
+      if (!isUnfinishedSync) return "作品的正文追加事务尚未恢复，编辑已锁定。";
+      if (part !== "chat") return failure.message;
     }
     return this.generations.has(projectId) ? "作品的提案 generation 事务尚未恢复。" : undefined;
   }

@@ -55,6 +55,10 @@ export class AgentTransactionRecovery implements AgentTransactions {
     this.options.storage.assertMutable(projectId);
   }
 
+  assertChatMutable(projectId: string): void {
+    this.options.storage.locks.assertChatMutable(projectId);
+  }
+
   assertEditable(projectId: string): void {
     this.options.storage.locks.assertEditable(projectId);
   }

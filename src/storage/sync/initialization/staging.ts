@@ -50,7 +50,7 @@ export async function stageWorkspace(
     checkCancelled(signal);
     validator.validate(item);
     assertStorableFiles(item.files);
-    const { root, writes } = planSyncWrite(item, null, now());
+    const { root, writes } = planSyncWrite(item, null);
     await assertFolderIsFree(staging, root);
     await mapWithPauses(Object.entries(writes), ([path, text]) =>
       write(joinWorkspacePath(root, path), text),

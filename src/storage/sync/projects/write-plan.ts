@@ -1,6 +1,5 @@
 import type { BookProjectManifest } from "@/domain/books/manifest";
 import type { AgentResourceBindings } from "@/domain/catalog/resource-bindings";
-import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { QuillmereError } from "@/domain/core/app-error";
 import { isRecord } from "@/domain/core/is-record";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
@@ -9,7 +8,6 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import {
   PROJECT_AGENT_RESOURCES_FILE,
-  PROJECT_CONVERSATION_FILE,
   PROJECT_MANIFEST_FILE,
   projectRootPath,
 } from "@/storage/files/layout/project-paths";
@@ -30,20 +28,13 @@ interface LocalProject {
 
 /**
  * What makes a folder hold a valid item. Only files that differ are written, so that one edited line
- * of a long novel does not cost thousands of writes.
+ * of a long novel does not cost thousands of writes. Chats are never written: they may grow while the
+ * change is stuck, and a new work's first one is begun when it is opened.
  */
-export function planSyncWrite(
-  item: SyncItem,
-  current: LocatedProject | null,
-  now: string,
-): SyncChange {
+export function planSyncWrite(item: SyncItem, current: LocatedProject | null): SyncChange {
   const { newRoot, records } = localProject(item, current);
   const stored = current?.files ?? {};
-  const wanted = {
-    ...(!current && { [PROJECT_CONVERSATION_FILE]: canonicalFile(createEmptyConversation(now)) }),
-    ...item.files,
-    ...records,
-  };
+  const wanted = { ...item.files, ...records };
   return {
     root: current?.root ?? newRoot,
     writes: changedFiles(wanted, stored),

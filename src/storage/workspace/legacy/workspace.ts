@@ -3,10 +3,10 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import type { ModelSettings } from "@/domain/models/settings";
 import type { UserPreferences } from "@/domain/preferences/preferences";
 import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
+import type { ConversationRepositoryOptions } from "@/storage/conversations/repository";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { WORKSPACE_ROOT } from "@/storage/files/backend/file-tree-paths";
-import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import {
   MODEL_FILE_NAME,
@@ -36,11 +36,7 @@ export interface LegacyWorkspace extends WorkspaceSettings {
   readonly isConversationUnreadable: boolean;
 }
 
-export interface FileWorkspaceOptions {
-  readonly backend: FileTreeBackend;
-  readonly writer: AtomicFileWriter;
-  readonly corruptBackup: CorruptFileBackup;
-  now(): string;
+export interface FileWorkspaceOptions extends ConversationRepositoryOptions {
   /** Called before lost model settings are replaced by the defaults. */
   beforeModelReset(): Promise<void>;
 }

@@ -129,7 +129,7 @@ export class ProjectDocumentCoordinator {
     rewrite?: ConversationRewrite,
   ): Promise<void> {
     return this.options.queue.enqueue(projectId, async () => {
-      this.options.agent.assertMutable(projectId);
+      this.options.agent.assertChatMutable(projectId);
       const workspaceType = await this.workspaceTypeFor(projectId);
       await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
     });
