@@ -58,6 +58,26 @@ describe.each(Object.entries(DAMAGES))("a chat of which one file was %s", (_, da
 });
 
 test.each([
+  ["approveAgentProposal", "applied"],
+  ["rejectAgentProposal", "rejected"],
+] as const)(
+  "%s works after the damaged chat of the proposal was set aside",
+  async (decide, status) => {
+    const first = await startAgentApp();
+    const section = { kind: "draft_section", meta: { title: "尾声" } };
+    first.server.reply(toolCall("create", section), "好。");
+    await first.state.sendPrompt("写吧", { approvalMode: "request-approval" });
+    await damageFiles(first.disk, /books\/.*\/conversation\.json$/, DAMAGES.zeroed);
+
+    const app = await first.restart();
+    doneValue(await app.state.setConversationAside());
+    expect(app.reply.proposalIds).toEqual(app.proposals.map(({ id }) => id));
+    doneValue(await app.state[decide](app.reservation()));
+    expect(app.proposals).toMatchObject([{ status }]);
+  },
+);
+
+test.each([
   ["short", /books\/.*\/quillmere\.json$/, DAMAGES["cut in half"]],
   ["script", /books\/.*\/quillmere\.json$/, gone],
   ["long", /long-books\/.*\/quillmere\.json$/, DAMAGES.zeroed],

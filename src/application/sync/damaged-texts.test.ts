@@ -46,6 +46,9 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
       // Nothing but the last sync tells a whole short text from a half one.
       const isTold = damage === "emptied" ? kind === "long" : damage !== "cut in half";
       expect(opened.includes("这份文稿的文件已损坏")).toBe(isTold);
+      await a.sync();
+      a.state.updateDocument(`${a.state.document}她没有走。`);
+      await a.state.flushDocument();
       const [issue] = (await a.sync()).issues;
       expect(issue).toMatchObject({
         reason: "conflict",

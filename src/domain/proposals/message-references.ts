@@ -1,7 +1,11 @@
-import { type ChatMessage, MAX_PROPOSALS_PER_MESSAGE } from "@/domain/conversation/chat-message";
+import {
+  type ChatMessage,
+  capProposals,
+  MAX_PROPOSALS_PER_MESSAGE,
+} from "@/domain/conversation/chat-message";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
-import type { AgentProposal } from "./proposal";
+import { type AgentProposal, isActiveProposalStatus } from "./proposal";
 
 type ProposalOrigin = Pick<
   AgentProposal,
@@ -50,4 +54,34 @@ export function referenceProposalsInConversation(
         : session,
     ),
   };
+}
+
+const RESTORED_REPLY =
+  "原来的对话已损坏，这条回复的文字没有保留。它提出的修改还在，仍可以接受或拒绝。";
+
+/** The conversation with a reply for each undecided proposal whose own is gone. */
+export function withRestoredReplies(
+  conversation: Conversation,
+  proposals: readonly AgentProposal[],
+): Conversation {
+  const known = new Set(allConversationMessages(conversation).map(({ id }) => id));
+  const lost = proposals.filter(
+    ({ status, assistantMessageId }) =>
+      isActiveProposalStatus(status) && !known.has(assistantMessageId),
+  );
+  if (lost.length === 0) return conversation;
+  const restored = new Map<string, ChatMessage>();
+  for (const { id, assistantMessageId, runId, createdAt } of lost) {
+    const proposalIds = restored.get(assistantMessageId)?.proposalIds ?? [];
+    restored.set(assistantMessageId, {
+      id: assistantMessageId,
+      runId,
+      role: "assistant",
+      content: RESTORED_REPLY,
+      status: "complete",
+      createdAt,
+      proposalIds: capProposals([...proposalIds, id]),
+    });
+  }
+  return { ...conversation, messages: [...restored.values(), ...conversation.messages] };
 }

@@ -2,21 +2,32 @@ import { hasDamagedBytes, isCutOff } from "@/domain/core/text/damaged-text";
 import type { SyncItem } from "./item";
 import { type SyncIssue, syncIssue } from "./metadata";
 
+const DAMAGED_TEXTS =
+  "本机有文稿丢失、变空或不完整，不像是你改的，可能是断电或存储故障造成的。其他设备的文字没有受影响。“采用远端”取回上次同步的文字，“采用本地”保留本机现在的内容。";
+
+/** Nothing in the app deletes it, so a missing one was lost. */
+const AGENTS_FILE = "AGENTS.md";
+
 /**
  * The texts of an item that look damaged beside their last synced version. `shortened` are those
- * that the author made shorter.
+ * that the author made shorter. Those in `open`, the key's issues of the last sync, stay damaged
+ * whatever is typed into them, until the author has answered.
  */
 export function damagedTexts(
   local: SyncItem | null,
   synced: SyncItem | null,
   shortened: ReadonlySet<string> = new Set(),
+  open: readonly SyncIssue[] = [],
 ): readonly string[] {
   if (local === null || synced === null) return [];
+  const asked = open.flatMap(({ message, paths }) => (message === DAMAGED_TEXTS ? paths : []));
   return Object.keys(synced.files).filter((path) => {
     const [text, before = ""] = [local.files[path], synced.files[path]];
-    if (text === undefined || text === before) return false;
+    if (text === undefined) return path === AGENTS_FILE;
+    if (text === before) return false;
     if (!path.endsWith(".md") || before.trim() === "" || hasDamagedBytes(before)) return false;
-    return hasDamagedBytes(text) || (isCutOff(text, before) && !shortened.has(path));
+    if (hasDamagedBytes(text) || asked.includes(path)) return true;
+    return isCutOff(text, before) && !shortened.has(path);
   });
 }
 
@@ -25,9 +36,8 @@ export function damagedTextsIssue(
   local: SyncItem,
   paths: readonly string[],
 ): SyncIssue {
-  const message =
-    "本机有文稿变空或不完整，不像是你改的，可能是断电或存储故障造成的。其他设备的文字没有受影响。“采用远端”取回上次同步的文字，“采用本地”保留本机现在的内容。";
-  return syncIssue({ key, title: local.title, reason: "conflict", message, paths, local });
+  const { title } = local;
+  return syncIssue({ key, title, reason: "conflict", message: DAMAGED_TEXTS, paths, local });
 }
 
 /** The item with its last synced texts at these paths. */

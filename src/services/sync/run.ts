@@ -278,7 +278,8 @@ class SyncRun {
     const { options, shortened } = this;
     const { adoption } = this.request;
     if (!local || !synced || !shortened || adoption?.side === "local") return false;
-    const damaged = damagedTexts(local, synced, shortened.get(key));
+    const open = this.metadata.pendingIssues.filter((issue) => issue.key === key);
+    const damaged = damagedTexts(local, synced, shortened.get(key), open);
     if (damaged.length === 0) return false;
     if (adoption === undefined) {
       this.addIssues(damagedTextsIssue(key, local, damaged));

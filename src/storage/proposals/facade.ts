@@ -3,7 +3,10 @@ import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { referenceProposalsInConversation } from "@/domain/proposals/message-references";
+import {
+  referenceProposalsInConversation,
+  withRestoredReplies,
+} from "@/domain/proposals/message-references";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
@@ -86,6 +89,21 @@ export class AgentStorageFacade {
     });
     await this.generations.commit(intent, signal);
     return replacement;
+  }
+
+  /**
+   * Gives the undecided proposals of a conversation that was set aside new replies to stand in: only
+   * there can the author decide on them.
+   */
+  async restoreReplies(type: WorkspaceType, projectId: string): Promise<void> {
+    const { queue, conversations } = this.options;
+    const { proposals } = await this.proposals.select(type, projectId);
+    await queue.enqueue(projectId, async () => {
+      this.assertMutable(projectId);
+      const { conversation } = await conversations.open(type, projectId);
+      const next = withRestoredReplies(conversation, proposals);
+      if (next !== conversation) await conversations.save(type, projectId, next);
+    });
   }
 
   /** Opens every proposal of a work, and compares them with its conversation. */

@@ -32,6 +32,8 @@ export interface AgentTransactions {
   assertChatMutable(projectId: string): void;
   /** Like `assertMutable`, except while a transaction is being written: a save only waits for that. */
   assertEditable(projectId: string): void;
+  /** Shows a work's undecided proposals again after its conversation was set aside. */
+  restoreReplies(project: ProjectIdentity): Promise<void>;
 }
 
 export interface SyncRecovery {

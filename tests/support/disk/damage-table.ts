@@ -147,12 +147,15 @@ export async function startDamageTable() {
       const read = await allTexts(app);
       const missing = [...new Set(wanted)].filter((word) => !read.includes(word));
       if (missing.length > 0) costs.push(`out of reach: ${missing.join()}`);
+      // An older text can't be told from the author's edit. The history keeps the other.
+      const isText = path.endsWith(".md");
+      const isEdit = isText && damageName === "older";
+      // The question that this raises must outlast what is typed into the text.
+      if (isText && damageName in DAMAGES) await attempt("first sync", () => app.sync());
       for (const tree of app.state.workspaceTrees) {
         await attempt(`typing into ${tree.label}`, () => typeSomewhere(app, tree));
       }
 
-      // A cut or missing text can't be told from the author's edit. The history keeps the other.
-      const isEdit = path.endsWith(".md");
       if (isUnreadable && WAITING.test(path)) return costs;
       await attempt("sync", async () => {
         const isUnread = await app.state.isRecordUnreadable("sync");

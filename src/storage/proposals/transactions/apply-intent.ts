@@ -20,7 +20,10 @@ import type {
   IntentFileWrite,
   ProposalUndoSnapshot,
 } from "@/domain/proposals/intent";
-import { referenceProposalsInConversation } from "@/domain/proposals/message-references";
+import {
+  proposalAssistantMessage,
+  referenceProposalsInConversation,
+} from "@/domain/proposals/message-references";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
 import { chapterTarget } from "@/domain/proposals/planning/long/targets";
 import { longOrderContext } from "@/domain/proposals/planning/merge/order-context";
@@ -67,7 +70,7 @@ export async function buildApplyIntent(
     appliedAt: decidedAt,
     ...(undoSnapshot && { undoSnapshot }),
   });
-  const fileWrites = [...changes.fileWrites, await conversationWrite(options, proposal)];
+  const fileWrites = [...changes.fileWrites, ...(await conversationWrites(options, proposal))];
   return prepareIntent(options, applied, { ...changes, fileWrites });
 }
 
@@ -217,13 +220,18 @@ function restoringWrite(path: string, content: string): IntentFileWrite {
   return isDamaged ? { ...write, contentType: "text" } : write;
 }
 
-async function conversationWrite(
+/**
+ * None without exactly one reply to reference. After a damaged chat was set aside, it may be gone, or
+ * come back from another device beside its stand-in.
+ */
+async function conversationWrites(
   { conversationFiles, revisions }: IntentBuilderOptions,
   proposal: AgentProposal,
-): Promise<IntentFileWrite> {
+): Promise<readonly IntentFileWrite[]> {
   const path = workFilePath(proposal, PROJECT_CONVERSATION_FILE);
   const stored = await conversationFiles.read(path);
+  if (!proposalAssistantMessage(stored.conversation, proposal)) return [];
   const next = referenceProposalsInConversation(stored.conversation, proposal, [proposal.id]);
   const { raw } = await conversationFiles.prepare(path, next);
-  return fileWrite(PROJECT_CONVERSATION_FILE, await revisions.ofText(stored.raw), raw);
+  return [fileWrite(PROJECT_CONVERSATION_FILE, await revisions.ofText(stored.raw), raw)];
 }

@@ -63,6 +63,10 @@ export class AgentTransactionRecovery implements AgentTransactions {
     this.options.storage.locks.assertEditable(projectId);
   }
 
+  restoreReplies({ workspaceType, id }: ProjectIdentity): Promise<void> {
+    return this.options.storage.restoreReplies(workspaceType, id);
+  }
+
   /** A cut-off reply leaves the marker behind. Other conversations are checked when they are opened. */
   private async recoverConversation(work: Work): Promise<readonly string[]> {
     const { backend, queue, conversations } = this.options;

@@ -135,11 +135,16 @@ export class ProjectDocumentCoordinator {
     });
   }
 
-  setConversationAside({ workspaceType, projectId }: WorkspaceDocumentSelection): Promise<void> {
-    return this.options.queue.enqueue(projectId, async () => {
-      this.options.agent.assertMutable(projectId);
-      await this.options.conversations.setAside(workspaceType, projectId);
+  async setConversationAside({
+    workspaceType,
+    projectId,
+  }: WorkspaceDocumentSelection): Promise<void> {
+    const { agent, conversations, queue } = this.options;
+    await queue.enqueue(projectId, async () => {
+      agent.assertMutable(projectId);
+      await conversations.setAside(workspaceType, projectId);
     });
+    await agent.restoreReplies({ id: projectId, workspaceType });
   }
 
   /** The conversation as it is stored. Unlike a load, it leaves a streaming reply alone. */
