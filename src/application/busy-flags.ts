@@ -8,8 +8,13 @@ export interface BusyFlags {
   readonly conversationRewritePending: boolean;
   /** A proposal is being applied or undone. The author may go on typing. */
   readonly isApplyingProposal: boolean;
-  /** A proposal replaces or removes the open document, and the editor does not show the result yet. */
+  /**
+   * A proposal changes or removes the open document, and the editor does not show the result yet. What
+   * is typed meanwhile is not saved, but carried over to the result.
+   */
   readonly isOpenDocumentStale: boolean;
+  /** That proposal removes, moves or locks the open document, which therefore takes no text. */
+  readonly isOpenDocumentMoving: boolean;
   /** A library is being opened, closed or changed, or one of its proposals decided. */
   readonly libraryPending: boolean;
   /** A library, a group or an entry is being created or saved from outside the library's pages. */
@@ -37,6 +42,7 @@ export const INITIAL_BUSY_FLAGS: BusyFlags = {
   conversationRewritePending: false,
   isApplyingProposal: false,
   isOpenDocumentStale: false,
+  isOpenDocumentMoving: false,
   libraryPending: false,
   isMutatingCatalog: false,
   modelManagementPending: false,
@@ -61,7 +67,7 @@ const ANY_REVIEW = ["agentProposalActionIds", "agentQuestionActionIds"] as const
 /** What blocks what. Nothing at all begins before the workspace is open. */
 const BLOCKED_BY = {
   read: [],
-  typing: ["isSwitchingWorkspace", "isOpenDocumentStale"],
+  typing: ["isSwitchingWorkspace", "isOpenDocumentMoving"],
   "work-change": ANY_CHANGE,
   "conversation-change": [...ANY_CHANGE, ...ANY_REVIEW],
   "conversation-save": ["isSwitchingWorkspace"],

@@ -165,9 +165,10 @@ export class WorkspaceGate {
     }
   }
 
-  /** Stops typing until a reload has shown the stored text, or another document. */
-  markOpenDocumentStale(): void {
-    this.store.set({ isOpenDocumentStale: true });
+  /** Until a reload has shown the stored text, or another document. Typing stops only if it moves. */
+  markOpenDocumentStale(isMoving: boolean): void {
+    const isOpenDocumentMoving = isMoving || this.store.get().isOpenDocumentMoving;
+    this.store.set({ isOpenDocumentStale: true, isOpenDocumentMoving });
   }
 
   /** What is shown may differ from the disk: the start-up surface takes over and offers a reload. */
@@ -210,7 +211,13 @@ export class WorkspaceGate {
   }
 
   async flushDocument(): Promise<void> {
-    if (this.store.get().saveState !== "saved") await this.persistence.documents.flushDocument();
+    const { saveState, isApplyingProposal, isOpenDocumentStale } = this.store.get();
+    if (saveState === "saved") return;
+    if (isOpenDocumentStale) {
+      if (isApplyingProposal) return; // it would be saved over the change; the reload carries it over
+      await this.reload.refreshOpenDocument();
+    }
+    await this.persistence.documents.flushDocument();
   }
 
   private async runHolding<T>(

@@ -155,8 +155,10 @@ test("a word being composed stays when an agent replaces the text around it", as
   await expect.poll(caretAtEnd).toBe(OLD_TEXT.length);
   await composePinyin(page, "shishui");
   composed();
-  // The browser ends the composition when the field is locked, and leaves the letters.
-  await expectManuscript(page, "天亮了。\n\n门外有人。shishui");
+  await showPage(page, "聊天");
+  await shown(page, "● 全部已保存");
+  await showPage(page, "写作");
+  await expectManuscript(page, "天亮了。\n\n门外有人。shishui"); // the composition ended with the page
 });
 
 test("typed words stay: beside a change, and in a conflict until its card has shown them", async () => {
@@ -244,14 +246,14 @@ test.each(["短篇", "长篇"] as const)(
     await manuscript(page).click();
     await page.keyboard.press("Control+Home");
     for (const key of ["ArrowDown", "ArrowDown", "End"]) await page.keyboard.press(key);
-    await page.keyboard.type("一");
+    // Keys go on while the change is written and shown: none may be lost, or land elsewhere.
+    const [first, second] = ["一二三四五六七八九十", "子丑寅卯辰巳午未申酉"];
     resume.shift()?.();
-    await expectManuscript(page, "甲下着雨。\n\n乙。一\n\n丙。");
-    await page.keyboard.type("二"); // the field has kept its focus and its caret
+    await page.keyboard.type(first, { delay: 100 });
+    await expectManuscript(page, `甲下着雨。\n\n乙。${first}\n\n丙。`);
     resume.shift()?.();
-    await expectManuscript(page, "甲下着雨。\n\n乙。一二\n\n丙走了。");
-    await page.keyboard.type("三");
-    const text = "甲下着雨。\n\n乙。一二三\n\n丙走了。";
+    await page.keyboard.type(second, { delay: 100 });
+    const text = `甲下着雨。\n\n乙。${first}${second}\n\n丙走了。`;
     await expectManuscript(page, text);
     await showPage(page, "聊天");
     await shown(page, "● 全部已保存");

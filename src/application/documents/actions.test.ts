@@ -67,11 +67,20 @@ describe("an approval that the disk keeps from finishing", () => {
     expect((await app.restart()).state.document).toBe("旧文。我写的。");
   });
 
-  test("takes no text into the section that it is going to replace", async () => {
+  test("carries what it took over to the section that it was going to change", async () => {
     const { app, mendDisk } = await stuckApproval(0);
+    await type(app, "旧文。我写的。无处可存。");
+    expect([app.state.document, app.state.lastError?.message]).toEqual(["旧文。我写的。", LOCKED]);
+    expect(
+      await app.state.createWorkspace({ workspaceType: "short", title: "另一篇" }),
+    ).toMatchObject({
+      status: "failed", // the text would leave the editor unsaved
+    });
+
     mendDisk();
-    await type(app, "旧文。无处可存。");
-    expect([app.state.document, await app.storedText()]).toEqual(["新文。", "新文。"]);
+    await type(app, "旧文。我写的。再试。");
+    const both = "新文。我写的。";
+    expect([app.state.document, await app.storedText()]).toEqual([both, both]);
   });
 
   test("does not leave the replaced text editable when the reload after its replay fails", async () => {
@@ -84,6 +93,10 @@ describe("an approval that the disk keeps from finishing", () => {
     app.state.updateDocument("旧文。无处可存。");
     await app.until(({ isSwitchingWorkspace }) => !isSwitchingWorkspace);
     expect([await app.storedText(), app.state.phase]).toEqual(["新文。", "error"]);
+
+    hooks.before = () => {};
+    await app.state.initialize();
+    expect(JSON.stringify(app.state.recoveryWarnings)).toContain("另存为");
   });
 });
 

@@ -47,8 +47,8 @@ export function createDocumentActions({
   /** A reload replays the agent's unfinished transaction, so the author need not restart the app. */
   async function retryRecovery(): Promise<void> {
     await gate.reload.refreshWorkspace().catch(async (failure) => {
-      // The replay may have replaced the open text all the same, unless it holds unsaved typing.
-      if (get().saveState === "saved") {
+      // The replay may have replaced the open text all the same.
+      if (get().saveState === "saved" || isOpenDocumentStale(get())) {
         await gate.reload.refreshOpenDocument().catch(() => gate.enterErrorPhase());
       }
       throw failure;
@@ -71,7 +71,6 @@ export function createDocumentActions({
     },
 
     async flushDocument() {
-      if (isOpenDocumentStale(get())) return; // it would be saved over the applied proposal
       await gate.flushDocument().catch(() => {}); // the save state shows it
     },
 

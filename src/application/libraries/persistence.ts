@@ -71,6 +71,7 @@ function libraryDocumentSlot(
     saveStateField: "librarySaveState",
     selection: openLibrarySelection,
     keyOf: (selection) => (selection ? libraryDocumentId(selection) : ""),
+    isStale: () => false, // the editor takes no text while an agent's change is written
     async write({ selection, content }) {
       const open = get().libraryWorkspace?.document;
       if (!open || !sameLibrarySelection(open.selection, selection)) return;

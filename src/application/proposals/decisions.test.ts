@@ -1,8 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { isBlocked } from "@/application/busy-flags";
 import { rewriteReviewBlocked } from "@/application/runs/rewrite-checks";
+import type { MemoryDisk } from "@/platform/memory/files";
 import {
-  type AgentApp,
+  AgentApp,
   failDisk,
   hookedFiles,
   latch,
@@ -16,6 +17,10 @@ import { followScript, runScript } from "../../../tests/support/models/scripted"
 const REVIEW = { approvalMode: "request-approval" } as const;
 const statuses = (app: AgentApp) => app.proposals.map(({ status }) => status);
 const drawer = (app: AgentApp) => JSON.stringify(app.state.workspaceTrees);
+
+function textsIn(entry: string | MemoryDisk["root"]): string {
+  return typeof entry === "string" ? entry : [...entry.values()].map(textsIn).join("\n");
+}
 
 describe.each(["short", "long"] as const)("in a %s work", (work) => {
   /** Two chapters with text, of which the first is open. */
@@ -174,6 +179,34 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
       both,
       both,
     ]);
+  });
+
+  test("what is typed at any moment of an automatic change of the open text stays, even after a kill", async () => {
+    const { app, first, hooks } = await twoChapters();
+    app.state.updateDocument("旧文。\n\n结尾。");
+    await app.state.flushPending();
+    const edits = overwrite(first, "新文。\n\n结尾。");
+    const kills: { readonly typed: string; readonly disk: MemoryDisk }[] = [];
+    let typed = "";
+    hooks.before = () => {
+      if (app.state.agentProposalActionIds.length === 0) return;
+      typed += "字";
+      app.state.updateDocument(`${app.state.document}字`);
+      if (app.state.isOpenDocumentStale) kills.push({ typed, disk: app.disk.afterPowerCut() });
+    };
+    app.server.reply(...edits, "好。");
+    await app.state.sendPrompt("改吧");
+    hooks.before = () => {};
+    await app.state.flushPending();
+    const both = `新文。\n\n结尾。${typed}`;
+    expect([statuses(app), app.state.lastError]).toEqual([["applied"], null]);
+    expect([app.state.document, await app.storedText()]).toEqual([both, both]);
+
+    expect(kills.length).toBeGreaterThan(3);
+    for (const { typed: before, disk } of kills) {
+      await new AgentApp(app.server, disk, {}).start();
+      expect(textsIn(disk.root)).toContain(`结尾。${before}`); // in its place or in a file of its own
+    }
   });
 
   test("deleting the open chapter during a run locks it, and later decisions go on", async () => {

@@ -152,21 +152,23 @@ export class ProposalDecisions {
   }
 
   /**
-   * Typing stops only if the open document is about to be replaced. When the author has changed the
-   * same lines, the storage sees the saved text, answers with a conflict and writes nothing: typing goes on.
+   * What is typed from here on waits until the reload carries it over to the changed text. When the
+   * author has changed the same lines, the storage sees the saved text, answers with a conflict and
+   * writes nothing: saving goes on.
    */
   private async protectOpenDocument(
     decision: AgentProposalDecision,
     effect: DocumentEffect,
   ): Promise<void> {
     const { store, gate } = this.options;
-    while (store.get().saveState !== "saved") await gate.flushDocument();
+    const isWaiting = () => store.get().saveState !== "saved" && !isOpenDocumentStale(store.get());
+    while (isWaiting()) await gate.flushDocument();
     const willConflict =
       decision !== "discard" &&
       effect.kind === "write" &&
       mergeChange(effect.write.beforeContent ?? "", effect.write.finalContent, store.get().document)
         .collides;
-    if (!willConflict) gate.markOpenDocumentStale();
+    if (!willConflict) gate.markOpenDocumentStale(effect.kind === "structure");
   }
 
   private async attempt(
@@ -230,7 +232,8 @@ export class ProposalDecisions {
     await gate.reload.refreshWorkspace();
     if ((await loader.loadConversationState()).status === "failed") return;
     if (this.loaded(proposal)?.status !== "accepting") this.dueReload = null;
-    await gate.flush(); // the locked work has refused what was typed and said
+    // The locked work has refused what was typed and said, and may still do so.
+    await gate.flush().catch((failure) => gate.report(failure));
   }
 }
 

@@ -1,6 +1,7 @@
 import type { AppState, StoreAccess } from "@/application/state";
 import type { SaveState } from "@/application/workspace/view-state";
 import { toAppError } from "@/domain/core/app-error";
+import { mergeChange } from "@/domain/core/text/merge-change";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   digestOf,
@@ -20,6 +21,8 @@ export interface DocumentSlot<Selection> {
   readonly saveStateField: "saveState" | "librarySaveState";
   selection(state: AppState): Selection;
   keyOf(selection: Selection): string;
+  /** Whether an agent's change of the stored text is under way, which a save would undo. */
+  isStale(state: AppState): boolean;
   write(item: DocumentSaveItem<Selection>): Promise<void>;
 }
 
@@ -52,14 +55,26 @@ export class DocumentPersistence<
     return { selection: this.slot.selection(state), content: state[this.slot.textField] };
   }
 
-  /** Shows what the author typed, and schedules its save. */
+  /**
+   * Shows what the author typed, and schedules its save. While an agent's change of the text is being
+   * written it is only journaled, until `carryOver`.
+   */
   edit(content: string): void {
     const { selection, content: shown } = this.captureDocument();
     const { autoSave } = this.store.get().preferences;
     if (this.saveState === "saved") this.acceptStoredText(shown);
     const saveState = autoSave && this.saveState === "saving" ? "saving" : "unsaved";
     this.store.set({ [this.slot.textField]: content, [this.slot.saveStateField]: saveState });
-    if (autoSave) this.scheduleDocument({ selection, content });
+    if (this.slot.isStale(this.store.get())) this.keepInJournal();
+    else if (autoSave) this.scheduleDocument({ selection, content });
+  }
+
+  /** What was typed over the text that an agent's change has replaced, as a change of the new one. */
+  carryOver(stored: string): string {
+    const [replaced] = this.onDisk;
+    const { text } = mergeChange(replaced, this.captureDocument().content, stored);
+    this.acceptStoredText(stored);
+    return text;
   }
 
   scheduleDocument(item: DocumentSaveItem<Selection>): void {
@@ -89,11 +104,16 @@ export class DocumentPersistence<
   }
 
   /** Flushes the open text, which is safe from this call on: the app may be gone before the write. */
-  journalAndFlush(): Promise<void> {
+  async journalAndFlush(): Promise<void> {
+    const item = this.keepInJournal();
+    if (!this.slot.isStale(this.store.get())) await this.flushDocument(item);
+  }
+
+  private keepInJournal(): DocumentSaveItem<Selection> {
     const item = this.captureDocument();
     this.journal.keep(item, [...this.onDisk.map(digestOf), ...this.failedWrites]);
     this.hasJournalEntry = true;
-    return this.flushDocument(item);
+    return item;
   }
 
   private get saveState(): SaveState {

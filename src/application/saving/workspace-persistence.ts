@@ -1,3 +1,4 @@
+import { isOpenDocumentStale } from "@/application/busy-flags";
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import { workspaceDocumentKey } from "@/application/workspace/document-selection";
@@ -42,6 +43,7 @@ function workspaceDocumentSlot(
     saveStateField: "saveState",
     selection: (state) => state.activeDocument,
     keyOf: workspaceDocumentKey,
+    isStale: isOpenDocumentStale,
     async write({ selection, content }) {
       if (selection === null) {
         await root.saveDocument(content);

@@ -57,6 +57,7 @@ export function createStartupActions({
         phase: "ready",
         saveState: "saved",
         isOpenDocumentStale: false,
+        isOpenDocumentMoving: false,
       });
       markStartup("workspace-ready");
       void loadWebSearchSettings();

@@ -1,3 +1,4 @@
+import { isOpenDocumentStale } from "@/application/busy-flags";
 import { EMPTY_RUN_STATE } from "@/application/runs/state";
 import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
 import type { QuillmereService } from "@/application/service";
@@ -36,7 +37,11 @@ interface WorkspaceReloadOptions {
 }
 
 /** Goes with every text that was just read. */
-const FROM_DISK = { saveState: "saved", isOpenDocumentStale: false } as const;
+const FROM_DISK = {
+  saveState: "saved",
+  isOpenDocumentStale: false,
+  isOpenDocumentMoving: false,
+} as const;
 
 export function createWorkspaceReload({
   store: { get, set },
@@ -63,11 +68,11 @@ export function createWorkspaceReload({
     }
     const hasNewerText = wasEdited(before, now);
     if (hasNewerText && !sameWorkspaceDocument(loaded.activeDocument, now.activeDocument)) {
+      if (isOpenDocumentStale(now)) await refreshOpenDocument();
       await documents.flushDocument(); // the text is about to leave the editor
       return refreshWorkspace(load);
     }
     const isSameWork = loaded.activeDocument?.projectId === now.activeDocument?.projectId;
-    const { document, saveState } = now;
     const { conversation, isConversationUnreadable, conversationSaveState, conversationSaveError } =
       now;
     const shownConversation = {
@@ -79,9 +84,10 @@ export function createWorkspaceReload({
     // One that is shown already outlasts a read that fails.
     const keepsConversation = isSameWork && loaded.isConversationUnreadable;
     show(keepsConversation ? { ...loaded, ...shownConversation } : loaded, {
-      ...(hasNewerText && { document, saveState }),
+      ...(hasNewerText && newerText(now, loaded.document)),
       ...(isSameWork && conversationMovedOn(before, now) && shownConversation),
     });
+    saveCarriedOver(now);
   }
 
   async function refreshLongProject(projectId: string): Promise<void> {
@@ -99,7 +105,8 @@ export function createWorkspaceReload({
     if (!wasEdited(before, now)) {
       set({ ...merged, ...FROM_DISK, activeDocument: selection, document: content });
     } else if (sameWorkspaceDocument(selection, open)) {
-      set({ ...merged, activeDocument: selection });
+      set({ ...merged, ...FROM_DISK, activeDocument: selection, ...newerText(now, content) });
+      saveCarriedOver(now);
     } else {
       await refreshWorkspace();
     }
@@ -109,7 +116,33 @@ export function createWorkspaceReload({
     const before = get();
     if (before.activeDocument === null) return;
     const { content } = await service.documents.read(before.activeDocument);
-    if (!wasEdited(before, get())) set({ ...FROM_DISK, document: content });
+    const now = get();
+    if (!wasEdited(before, now)) return set({ ...FROM_DISK, document: content });
+    set({ ...FROM_DISK, ...newerText(now, content) });
+    saveCarriedOver(now);
+  }
+
+  /** What the author has typed since the read began, carried over where an agent changed the text. */
+  function newerText(now: AppState, stored: string): Partial<AppState> {
+    const { document, saveState } = now;
+    if (!isOpenDocumentStale(now)) return { document, saveState };
+    // The change of a locked work is yet to be finished, and may not have reached this text.
+    if (isLocked(now)) return { document, saveState, isOpenDocumentStale: true };
+    return { document: documents.carryOver(stored), saveState };
+  }
+
+  function isLocked({ activeDocument }: AppState): boolean {
+    try {
+      if (activeDocument) service.documents.assertEditable(activeDocument.projectId);
+      return false;
+    } catch {
+      return true;
+    }
+  }
+
+  function saveCarriedOver(before: AppState): void {
+    if (!isOpenDocumentStale(before) || isOpenDocumentStale(get())) return;
+    if (get().saveState !== "saved") documents.scheduleDocument(documents.captureDocument());
   }
 
   return {

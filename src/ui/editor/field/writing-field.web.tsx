@@ -82,8 +82,10 @@ export function WritingField(props: WritingFieldProps) {
   /** Shows changes that came from the store, such as an undo. A word being composed is let finish. */
   const syncFromStore = useEffectEvent(() => {
     const area = areaRef.current;
-    if (!area || isComposing.current) return;
-    if (synced.current !== text.content()) show(area, text.content());
+    if (!area || isComposing.current || synced.current === text.content()) return;
+    // A key that the store doesn't have yet is merged as soon as every listener knows the change.
+    if (deferredCommit.isPending) queueMicrotask(deferredCommit.flush);
+    else show(area, text.content());
   });
   useLayoutEffect(() => {
     syncFromStore();
