@@ -28,7 +28,7 @@ jest.mock("../../../node_modules/expo-sharing/build/SharingNativeModule", () => 
 }));
 // These are looked up by name, in the registry that the preset has installed.
 Object.assign(globalThis.expo.modules, {
-  ExpoNavigationBar: { setStyle: jest.fn() },
+  ExpoNavigationBar: { setHidden: jest.fn(), setStyle: jest.fn() },
   QuillmereFileFlusher: require("./native-files").fileFlusher,
   QuillmereJpegWriter: require("./native-pickers").jpegWriter,
 });
