@@ -230,13 +230,27 @@ test.each(["短篇", "长篇"] as const)(
       call("edit", { replacements: [{ original_text, new_text }] });
     const resume: (() => void)[] = [];
     const pause = () => new Promise<void>((resolve) => resume.push(resolve));
-    server.reply(
-      call("read", {}),
-      (request) => ({ ...replace("甲。", "甲下着雨。")(request), holdUntil: pause() }),
-      call("read", {}),
-      (request) => ({ ...replace("丙。", "丙走了。")(request), holdUntil: pause() }),
-      "改好了。",
-    );
+    const letGo = async () => {
+      await expect.poll(() => resume.length, { timeout: 30_000 }).toBe(1);
+      resume.shift()?.();
+    };
+    const edits = [replace("甲。", "甲下着雨。"), replace("丙。", "丙走了。")];
+    const tried = new Set<number>();
+    let step: "read" | "edit" = "edit";
+    let done = 0;
+    // An edit of a text that was typed into since the model has read it is refused: it reads again.
+    const answer = (request: RecordedRequest) => {
+      const isTaken = JSON.stringify(request.body?.messages.at(-1)).includes("已提交");
+      if (step === "edit" && tried.has(done) && isTaken) done++;
+      const edit = edits[done];
+      if (!edit) return "改好了。";
+      step = step === "edit" ? "read" : "edit";
+      if (step === "read") return call("read", {})(request);
+      if (tried.has(done)) return edit(request);
+      tried.add(done);
+      return { ...edit(request), holdUntil: pause() };
+    };
+    server.reply(...Array.from({ length: 20 }, () => answer));
     await showPage(page, "写作");
     await manuscript(page).fill("甲。\n\n乙。\n\n丙。");
     await showPage(page, "聊天");
@@ -248,10 +262,10 @@ test.each(["短篇", "长篇"] as const)(
     for (const key of ["ArrowDown", "ArrowDown", "End"]) await page.keyboard.press(key);
     // Keys go on while the change is written and shown: none may be lost, or land elsewhere.
     const [first, second] = ["一二三四五六七八九十", "子丑寅卯辰巳午未申酉"];
-    resume.shift()?.();
+    await letGo();
     await page.keyboard.type(first, { delay: 100 });
     await expectManuscript(page, `甲下着雨。\n\n乙。${first}\n\n丙。`);
-    resume.shift()?.();
+    await letGo();
     await page.keyboard.type(second, { delay: 100 });
     const text = `甲下着雨。\n\n乙。${first}${second}\n\n丙走了。`;
     await expectManuscript(page, text);
