@@ -62,8 +62,10 @@ export async function runAgentLifecycle(input: AgentLifecycleInput): Promise<Sub
 
 class ChildTurns {
   private readonly guard: SubagentReplyGuard;
-  /** The last complete reply without a tool call. */
-  private terminalMessage: AssistantMessage | undefined;
+  /** Of the last complete reply without a tool call. */
+  private terminalText: string | undefined;
+  /** What the replies said that were cut since the last tool call: the next one continues it. */
+  private cutText = "";
   private terminalError: string | undefined;
   private terminalAborted = false;
 
@@ -108,8 +110,10 @@ class ChildTurns {
     if (result !== undefined) return handedOver(result);
     if (reason === "cut-off") return failedOutcome(this.guard.cutOffMessage());
     if (this.terminalError) return failedOutcome(this.terminalError);
-    if (!this.terminalMessage) return failedOutcome("子智能体运行结束，但没有返回最终交接摘要。");
-    return handedOver(contentText(this.terminalMessage.content, ""));
+    if (this.terminalText === undefined) {
+      return failedOutcome("子智能体运行结束，但没有返回最终交接摘要。");
+    }
+    return handedOver(this.terminalText);
   }
 
   private observe(event: AgentEvent): void {
@@ -126,7 +130,10 @@ class ChildTurns {
     const verdict = this.guard.inspect(reply, finalSummary?.() !== undefined);
     if (verdict === "cut-off") run.stop("cut-off");
     if (verdict === "call-in-text") this.terminalError = CALL_IN_TEXT;
-    if (verdict === "final" && toolCallsOf(reply).length === 0) this.terminalMessage = reply;
+    const text = contentText(reply.content, "");
+    if (toolCallsOf(reply).length > 0) this.cutText = "";
+    else if (reply.stopReason === "length") this.cutText += text;
+    else if (verdict === "final") this.terminalText = text.trim() && this.cutText + text;
   }
 
   /** Also after a stop, and for attempts that are repeated: their tokens are paid for. */

@@ -247,7 +247,9 @@ const LOOK = toolCall("read", { kind: "draft", id: "draft" });
 test.each<[string, ChildReply[], RegExp]>([
   ["an empty reply is nudged", ["", " 好了 "], /^好了$/],
   ["a second empty reply fails", ["", " "], /没有生成可交接的摘要。$/],
-  ["two cut replies are recovered", [CUT, CUT, "好了"], /^好了$/],
+  ["two cut replies are continued", [CUT, CUT, "，好了"], /^写到一半写到一半，好了$/],
+  ["a text before a tool call is not", [CUT, LOOK, "好了"], /^好了$/],
+  ["a cut text without its end is no result", [CUT, "", ""], /没有生成可交接的摘要。$/],
   ["a third cut ends it, whatever lay between", [CUT, LOOK, CUT, CUT], /连续 3 次超过/],
   ["a failure outranks earlier text", [{ ...LOOK, text: "先读" }, { status: 400 }], /HTTP 400/],
   [

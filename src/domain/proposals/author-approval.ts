@@ -18,7 +18,9 @@ export function emptiesText({
   finalContent,
 }: Pick<AgentProposalDocumentWrite, "target" | "beforeContent" | "finalContent">) {
   const hasWords = (text: string) => READABLE.test(bookDocumentBody(target, text));
-  return beforeContent !== null && hasWords(beforeContent) && !hasWords(finalContent);
+  // A model that sends back the heading alone leaves out the line feeds of a generated one.
+  const result = `${finalContent.trim()}\n\n`;
+  return beforeContent !== null && hasWords(beforeContent) && !hasWords(result);
 }
 
 /**

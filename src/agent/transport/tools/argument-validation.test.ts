@@ -13,6 +13,7 @@ const parameters = Type.Object({
   ),
   scores: Type.Optional(Type.Object({}, { additionalProperties: Type.Number() })),
   note: Type.Optional(Type.String()),
+  arc_ids: Type.Optional(Type.Array(Type.String({ pattern: "^arc_" }))),
   mark: Type.Optional(Type.Object({ label: Type.Optional(Type.String({ minLength: 1 })) })),
   pair: Type.Optional(Type.Tuple([Type.Number(), Type.Boolean()])),
   nullable: Type.Optional(Type.Unsafe({ type: ["number", "null"] })),
@@ -90,6 +91,9 @@ Received arguments:
 }`),
   );
   expect(() => validate("text")).toThrow("\n  - root: ");
+  expect(() => validate({ ...REQUIRED, arc_ids: ["入城"] })).toThrow(
+    '  - arc_ids.0: must match pattern "^arc_"; copy a whole id from',
+  );
   expect(() => validateToolCall([tool], { name: "x", arguments: {} })).toThrow(
     'Tool "x" not found',
   );

@@ -55,8 +55,13 @@ function pathOf(error: TLocalizedValidationError): string {
   return [path, missing].filter(Boolean).join(".") || "root";
 }
 
-/** Two of the library's texts don't say what to send instead. */
+const ID_PATH = /(?:^|[/_])ids?(?:\/\d+)?$/;
+
+/** Three of the library's texts don't say what to send instead. */
 function messageOf(error: TLocalizedValidationError): string {
+  if (error.keyword === "pattern" && ID_PATH.test(error.instancePath)) {
+    return `${error.message}; copy a whole id from the context or a tool's result, not a title`;
+  }
   if (error.keyword === "boolean") return "is not a known property; leave it out";
   if (error.keyword === "enum") return `${error.message}: ${error.params.allowedValues.join(", ")}`;
   return error.message;

@@ -393,7 +393,7 @@ describe("in a novel", () => {
     for (const text of texts) {
       expect(await write(text, "她回到岛上。")).toMatch(/^已提交/);
       await approve();
-      for (const blank of ["", " \n", "\u200b", "\u3164"]) {
+      for (const blank of ["", " \n", "\u200b", "\u3164", "# 归来"]) {
         await read(text);
         expect(await write(text, blank, true)).toMatch(/^已形成待审提案/);
         await approve();
