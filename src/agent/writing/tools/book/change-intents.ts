@@ -16,7 +16,9 @@ export function bookEditIntent(given: BookEditArguments, scope: BookScope): Tool
   const args: BookEditArguments = withoutIdleContent(given);
   const { content, replacements, meta } = args;
   if ([content, replacements, meta].filter((choice) => choice !== undefined).length !== 1) {
-    refuse("edit 必须且只能选择 content、replacements 或 meta。");
+    refuse(
+      'edit 必须且只能选择 content、replacements 或 meta。要清空正文，除对象与文档外只传 content="" 和 allow_overwrite_existing=true。',
+    );
   }
   const kind = resolveBookEditKind(scope.state, args);
   const target = resolveBookTarget({ ...args, kind }, meta ? "structure" : "write", scope);

@@ -95,7 +95,11 @@ export function longEditIntent(given: ArgumentsOf<"edit">, run: LongRun): Writin
     refuse("content 与 replacements 只能二选一。");
   }
   const change = textChange(args);
-  if (!change && !longMeta) refuse("edit 至少需要 content、replacements 或 meta。");
+  if (!change && !longMeta) {
+    refuse(
+      'edit 至少需要 content、replacements 或 meta。要清空正文，除对象与文档外只传 content="" 和 allow_overwrite_existing=true。',
+    );
+  }
   const target = normalizeLongAddress(args, run, change ? "text" : "meta");
   // Only a text that is itself a field of the index can change together with the other fields.
   if (change && longMeta && !isLongRecordTarget(target)) {
