@@ -298,7 +298,7 @@ test.each([30, 80, 150, 250])("two taps within %i ms do what one does", async (p
 
 test("the list follows a reply, stands still above, and follows again at the end", async () => {
   const { page, server } = await startChat(await browser.newDevice());
-  server.reply({ text: paragraphs(2000, "长"), chunkSize: 30, chunkDelayMs: 50 });
+  server.reply({ text: paragraphs(8000, "长"), chunkSize: 200, chunkDelayMs: 30 });
   const growBy = async (pixels: number) => {
     const { height } = await scrollState(page);
     await expect

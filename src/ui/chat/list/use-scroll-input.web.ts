@@ -3,6 +3,8 @@ import type { EndFollower } from "./end-follower";
 import type { ScrollableList, ScrollInputProps } from "./use-scroll-input";
 
 const REST_MS = 150;
+/** An end that moved away this recently is still the one that the author scrolled to. */
+const END_SHOWN_MS = 100;
 const SCROLL_KEYS = ["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "];
 const NO_PROPS: ScrollInputProps = {};
 
@@ -29,15 +31,38 @@ function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
   let isHeld = false;
   let restTimer: number | undefined;
 
+  let top = node.scrollTop;
+  let height = node.scrollHeight;
+  let shownHeight = height;
+  let grownAt = 0;
+  let distanceFromEnd = 0;
+  const watchHeight = () => {
+    if (node.scrollHeight === height) return;
+    shownHeight = height;
+    height = node.scrollHeight;
+    grownAt = performance.now();
+  };
+  const resizes = new ResizeObserver(watchHeight);
+  if (node.firstElementChild) resizes.observe(node.firstElementChild);
+
+  /** A growing reply moves the end away while, or just before, the author gets there. */
+  const measure = () => {
+    watchHeight();
+    if (node.scrollTop === top) return;
+    const isDown = node.scrollTop > top;
+    top = node.scrollTop;
+    const end = isDown && performance.now() - grownAt < END_SHOWN_MS ? shownHeight : height;
+    distanceFromEnd = end - node.clientHeight - top;
+  };
+
   const awaitRest = () => {
+    measure();
     if (!isScrolling) return;
-    // Measured now: a growing reply moves the end away while the timer runs.
-    const distance = node.scrollHeight - node.clientHeight - node.scrollTop;
     clearTimeout(restTimer);
     if (isHeld) return;
     restTimer = window.setTimeout(() => {
       isScrolling = false;
-      follower.settle(distance);
+      follower.settle(distanceFromEnd);
     }, REST_MS);
   };
   const begin = () => {
@@ -67,6 +92,7 @@ function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
   }
   return () => {
     listeners.abort();
+    resizes.disconnect();
     clearTimeout(restTimer);
   };
 }
