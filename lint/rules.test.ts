@@ -27,7 +27,10 @@ test("the linter refuses imports across the layers, types included", () => {
     ["services/models", "@/application/store"],
     ["application/saving", "@/ui/app-store"],
     ["application/saving", "react-native"],
-    // Nothing in the app's bundle reaches agent/standalone or its libraries.
+    // Nothing in the app's bundle reaches a standalone folder or its libraries.
+    ["domain/books", "@/domain/standalone/catalog"],
+    ["storage/sync", "@/domain/standalone/sync-models"],
+    ["ui/sync", "@/domain/standalone/sync-versions"],
     [".", "./agent/standalone/mobile-agent"],
     ["agent", "./standalone/mobile-agent"],
     ["agent/loop", "@/agent/standalone/results/result"],

@@ -52,25 +52,28 @@ function start(messages: readonly ChatMessage[], setup: Setup = {}) {
   const { settings = SETTINGS, summaryModel, model = modelAt("writer") } = setup;
   const request = { model, prompt: "继续", attachments: [], messages, settings, ...settings };
   const usage: ModelUsageRecord[] = [];
-  const steps = prepareContext({
-    history: prepareRunContextHistory(request).history,
-    contextCompaction: {
-      settings,
-      sourceMessages: messages,
-      ...(summaryModel && { summaryModel }),
+  const steps = prepareContext(
+    {
+      history: prepareRunContextHistory(request).history,
+      contextCompaction: {
+        settings,
+        sourceMessages: messages,
+        ...(summaryModel && { summaryModel }),
+      },
+      model,
+      runSettings: {},
+      fixedTokens: 500,
+      runId: `run_${messages.length / 2 + 1}`,
+      task: "long",
+      secrets: { getApiKey: async (id) => (id === "keyless" ? null : `key-of-${id}`) },
+      signal: new AbortController().signal,
+      platform: memoryPlatform({ fetch }),
+      usage: { record: async (record) => void usage.push(record) },
+      module: "writing",
+      ...setup,
     },
-    model,
-    runSettings: {},
-    fixedTokens: 500,
-    runId: `run_${messages.length / 2 + 1}`,
-    task: "long",
-    secrets: { getApiKey: async (id) => (id === "keyless" ? null : `key-of-${id}`) },
-    signal: new AbortController().signal,
-    platform: memoryPlatform({ fetch }),
-    usage: { record: async (record) => void usage.push(record) },
-    module: "writing",
-    ...setup,
-  });
+    (event) => event,
+  );
   return { steps, usage };
 }
 

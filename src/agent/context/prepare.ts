@@ -55,18 +55,12 @@ interface Compaction extends ContextPreparation {
   readonly tokensBefore: number;
 }
 
-export function prepareContext(
-  input: ContextPreparation,
-): AsyncGenerator<ContextCompactionEvent, Messages> {
-  return prepareContextEvents(input, (event) => event);
-}
-
 /**
  * Returns the messages with which a run starts, after summarising the older ones if there are too
  * many. It goes on only when its next event is asked for, so the consumer can store a checkpoint
  * before anything is built on it.
  */
-export async function* prepareContextEvents<Event>(
+export async function* prepareContext<Event>(
   input: ContextPreparation,
   toEvent: (progress: ContextCompactionEvent) => Event,
 ): AsyncGenerator<Event, Messages> {

@@ -1,5 +1,5 @@
 import { estimateFixedTokens } from "@/agent/context/fixed-tokens";
-import { prepareContextEvents } from "@/agent/context/prepare";
+import { prepareContext } from "@/agent/context/prepare";
 import { resolveContextTaskKind } from "@/agent/context/task-kind";
 import type { AgentMessage } from "@/agent/loop/messages";
 import { createMobileAgent } from "@/agent/loop/mobile-agent";
@@ -115,7 +115,7 @@ export class LibraryRun {
       return initialMessages ?? attachmentHistory(spec.history, spec.model, images);
     }
     const { domain } = spec.workspace;
-    const history = yield* prepareContextEvents(
+    const history = yield* prepareContext(
       {
         ...spec,
         secrets,

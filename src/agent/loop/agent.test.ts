@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { agentLoop, agentLoopContinue } from "@/agent/standalone/event-streams";
 import {
   callsReply,
   failureReply,
@@ -7,7 +8,6 @@ import {
   transcriptOf,
 } from "../../../tests/support/agent/agent-loop";
 import { Agent } from "./agent";
-import { agentLoop, agentLoopContinue } from "./event-streams";
 import { endedReply } from "./events";
 import { defaultConvertToLlm, userTextMessage } from "./messages";
 

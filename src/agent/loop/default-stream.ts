@@ -3,6 +3,7 @@ import type { StreamFn } from "./config";
 
 let defaultStreamFn: StreamFn | undefined;
 
+/** @public for hosts other than the app */
 export function setDefaultStreamFn(streamFn: StreamFn | undefined): void {
   defaultStreamFn = streamFn;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { isContentRevisionValue, revisionsMatch, sameAgentRevision } from "./revisions";
+import { revisionsMatch } from "@/domain/standalone/revisions";
+import { isContentRevisionValue, sameAgentRevision } from "./revisions";
 
 const DIGEST = "0a".repeat(32);
 const content = (value: string, characterCount = 1) =>

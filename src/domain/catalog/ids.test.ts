@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
+import { createDeterministicCatalogIdFactory } from "@/domain/standalone/catalog";
 import {
   catalogIdHasPrefix,
   catalogInteropIdSchema,
   createCatalogStableId,
-  createDeterministicCatalogIdFactory,
   isCatalogInteropId,
   isCatalogStableId,
 } from "./ids";

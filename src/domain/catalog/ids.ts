@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { trimmedTextSchema } from "@/domain/core/field-schemas";
 import { areDistinct } from "@/domain/core/lists/distinct";
-import { CANONICAL_ID, countingIdFactory, type IdFactory } from "@/domain/core/workspace-ids";
+import { CANONICAL_ID } from "@/domain/core/workspace-ids";
 import type { CatalogProjectDomain } from "./kinds";
 
 /** What the prefix of a catalog id names. */
@@ -20,8 +20,7 @@ export const CATALOG_PROJECT_PREFIX = {
   "skill-group": "skillgroup",
 } as const satisfies Record<CatalogProjectDomain, (typeof CATALOG_ID_PREFIXES)[number]>;
 
-const TOKEN = /^[a-z0-9][a-z0-9_-]{0,110}$/;
-const SEED_MAX_LENGTH = 90;
+export const TOKEN = /^[a-z0-9][a-z0-9_-]{0,110}$/;
 export const INTEROP_ID_MAX_LENGTH = 512;
 
 export function isCatalogStableId(id: string): boolean {
@@ -46,14 +45,6 @@ export function isCatalogInteropId(id: string): boolean {
 export function createCatalogStableId(prefix: string, token: string): string {
   if (!TOKEN.test(token)) throw new Error(`Invalid catalog id token: ${JSON.stringify(token)}`);
   return `${prefix}_${token}`;
-}
-
-/** Gives the same ids for the same seed, so that building a library is reproducible. */
-export function createDeterministicCatalogIdFactory(seed: string): IdFactory {
-  if (!TOKEN.test(seed) || seed.length > SEED_MAX_LENGTH) {
-    throw new Error(`Invalid deterministic catalog id seed: ${JSON.stringify(seed)}`);
-  }
-  return countingIdFactory(seed, createCatalogStableId);
 }
 
 const catalogIdSchema = v.pipe(

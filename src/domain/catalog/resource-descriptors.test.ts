@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
+import { descriptorIsInScope } from "@/domain/standalone/catalog";
 import {
   agentResourceDescriptorResultSchema,
   agentResourceDescriptorSchema,
   agentResourceDirectoryResultSchema,
-  descriptorIsInScope,
 } from "./resource-descriptors";
 
 const entry = {

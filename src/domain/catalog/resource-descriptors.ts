@@ -1,13 +1,7 @@
 import * as v from "valibot";
 import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
-import {
-  catalogDomainSchema,
-  type MaterialKind,
-  materialKindSchema,
-  type SkillKind,
-  skillKindSchema,
-} from "./kinds";
+import { catalogDomainSchema, materialKindSchema, skillKindSchema } from "./kinds";
 import { resourceCatalogIdSchema, resourceRuntimeIdSchema } from "./resource-ids";
 
 const RESULT_MAX_ITEMS = 64;
@@ -107,15 +101,6 @@ export const agentResourceDescriptorResultSchema = v.pipe(
   rules((result, report) => validateCompleteness(result, report)),
 );
 export type AgentResourceDescriptorResult = RecordOf<typeof agentResourceDescriptorResultSchema>;
-
-export function descriptorIsInScope(
-  { domain, kind }: AgentResourceDescriptor,
-  materialKinds: readonly MaterialKind[],
-  skillKinds: readonly SkillKind[],
-): boolean {
-  const allowed: readonly string[] = domain === "material" ? materialKinds : skillKinds;
-  return allowed.includes(kind);
-}
 
 /** The kind under which an agent finds a material entry, by the entry's stage. */
 export function materialStageToKind(stage: string): string {

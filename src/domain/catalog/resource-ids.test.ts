@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { safeParse } from "@/domain/core/schema";
-import { createAgentResourceRuntimeId, resourceRuntimeIdSchema } from "./resource-ids";
+import { createAgentResourceRuntimeId } from "@/domain/standalone/catalog";
+import { resourceRuntimeIdSchema } from "./resource-ids";
 
 test.each([
   ["material:lib:entry", true],

@@ -1,6 +1,5 @@
 import * as v from "valibot";
 import { INTEROP_ID_MAX_LENGTH, isCatalogInteropId } from "./ids";
-import type { CatalogDomain } from "./kinds";
 
 /** The id of a library or entry, safe to be part of a runtime id. */
 export const resourceCatalogIdSchema = v.pipe(
@@ -16,17 +15,6 @@ export const resourceRuntimeIdSchema = v.pipe(
   v.string(),
   v.check(isResourceRuntimeId, "Expected a material or skill Catalog runtime id."),
 );
-
-export function createAgentResourceRuntimeId(
-  domain: CatalogDomain,
-  libraryId: string,
-  entryId: string,
-): string {
-  if (!isCatalogInteropId(libraryId) || !isCatalogInteropId(entryId)) {
-    throw new Error("Invalid agent resource identifier.");
-  }
-  return `${domain}:${libraryId}:${entryId}`;
-}
 
 function isResourceRuntimeId(runtimeId: string): boolean {
   if (runtimeId.length > RUNTIME_ID_MAX_LENGTH) return false;

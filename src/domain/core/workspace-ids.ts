@@ -1,6 +1,8 @@
 import * as v from "valibot";
 
-/** What the prefix of an id names. Ids made elsewhere may carry others. */
+/** What the prefix of an id names. Ids made elsewhere may carry others.
+ * @public as a list for readers
+ */
 export const WORKSPACE_ID_PREFIXES = [
   "book", // a short story
   "script",

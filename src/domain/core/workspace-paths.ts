@@ -34,10 +34,6 @@ export function assertSafeWorkspaceRelativePath(path: string, options?: PathOpti
   return path;
 }
 
-export function joinWorkspacePath(...segments: readonly string[]): string {
-  return assertSafeWorkspaceRelativePath(segments.join("/"));
-}
-
 export function workspacePathIsWithin(parent: string, path: string): boolean {
   return path === parent || path.startsWith(`${parent}/`);
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { joinWorkspacePath } from "@/domain/standalone/workspace-paths";
 import { workspaceTimestampSchema, workspaceTitleSchema } from "./field-schemas";
 import { parse, safeParse } from "./schema";
 import {
@@ -7,11 +8,7 @@ import {
   isWorkspaceStableId,
   workspaceStableIdSchema,
 } from "./workspace-ids";
-import {
-  isSafeWorkspaceRelativePath,
-  joinWorkspacePath,
-  workspacePathIsWithin,
-} from "./workspace-paths";
+import { isSafeWorkspaceRelativePath, workspacePathIsWithin } from "./workspace-paths";
 import { projectMatchesWorkspaceType, workspaceDocumentSelectionSchema } from "./workspace-records";
 
 test("ids of this and other editions are told from other texts", () => {

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { ConversationSyncRemote } from "@/domain/conversation/sync-remote";
-import { contextUsageMeasurement, latestModelContextTokens } from "./context-usage";
+import { contextUsageMeasurement } from "@/domain/standalone/context-usage";
+import { latestModelContextTokens } from "./context-usage";
 
 const createdAt = "2026-03-10T12:00:00.000Z";
 

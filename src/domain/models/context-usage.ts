@@ -36,16 +36,6 @@ interface ContextLimits {
   readonly drawRatio: number;
 }
 
-export function contextUsageMeasurement(input: {
-  readonly messages: readonly ChatMessage[];
-  readonly model?: (CapabilityQuery & { readonly id: string }) | undefined;
-  readonly budgetTokens: number;
-}): ContextUsageMeasurement {
-  const { messages, model, budgetTokens } = input;
-  const reading = latestModelContextTokens(messages, model?.id);
-  return measureContextUsage({ model, budgetTokens, reading });
-}
-
 /** What this model's last reply on this device says of the size of the context. */
 export function latestModelContextTokens(
   messages: readonly ChatMessage[],

@@ -40,13 +40,6 @@ export function isLongChapterContinuityReadOnly(
   return latest?.id !== commitId || latest.chapterCardId !== chapterCardId;
 }
 
-export function isLongWorkspaceDocumentReadOnly(
-  index: LongWorkspaceIndex,
-  selection: WorkspaceDocumentSelection,
-): boolean {
-  return refusalToWrite(index, selection) !== null;
-}
-
 export function assertLongWorkspaceDocumentWritable(
   index: LongWorkspaceIndex,
   selection: WorkspaceDocumentSelection,
@@ -55,7 +48,7 @@ export function assertLongWorkspaceDocumentWritable(
   if (refusal !== null) throw new QuillmereError("storage", refusal);
 }
 
-function refusalToWrite(
+export function refusalToWrite(
   index: LongWorkspaceIndex,
   { projectId, workspaceType, documentId, documentPath }: WorkspaceDocumentSelection,
 ): string | null {

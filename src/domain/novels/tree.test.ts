@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
+import { isLongWorkspaceDocumentReadOnly } from "@/domain/standalone/documents";
 import { smallNovel } from "../../../tests/support/works/small-novel";
 import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
-import { isLongWorkspaceDocumentReadOnly } from "./documents";
 import { projectLongWorkspaceTree } from "./tree";
 
 /** Chapters 1 to 4 are recorded, 2 to 4 by the latest commit. */

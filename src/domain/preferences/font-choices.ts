@@ -40,11 +40,6 @@ function fontFamilyChoice<Family extends AppearanceFontFamily>(
   return { value, label: APPEARANCE_FONT_FAMILY_LABELS[value] };
 }
 
-export function clampAppearanceFontSize(size: number): number {
-  const { min, max } = APPEARANCE_FONT_SIZE_LIMITS;
-  return Math.min(max, Math.max(min, Math.round(size)));
-}
-
 /** Keeps the proportion that a line height has to its font size. */
 export function scaleLineHeight(
   fontSize: number,

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
+import { clampAppearanceFontSize } from "@/domain/standalone/font-size";
 import { createWorkspaceCreationDefaults } from "./creation-defaults";
-import { clampAppearanceFontSize, listEditorFontFamilies, scaleLineHeight } from "./font-choices";
+import { listEditorFontFamilies, scaleLineHeight } from "./font-choices";
 import {
   DEFAULT_USER_PREFERENCES,
   migrateStoredUserPreferences,

@@ -1,19 +1,21 @@
 import { expect, test } from "vitest";
 import {
+  groupAgentProposalsByProject,
+  removeAgentProposal,
+  reservedAgentProposal,
+} from "@/domain/standalone/proposal-state";
+import {
   sectionEditProposal as proposal,
   proposingReply,
 } from "../../../tests/support/works/proposals";
 import {
   agentProposalsForMessage,
   EMPTY_AGENT_PROPOSAL_STATE as EMPTY,
-  groupAgentProposalsByProject,
   markAgentProposalReferences,
   releaseAgentProposalReservation,
-  removeAgentProposal,
   reserveAgentProposal,
   reserveAgentProposalDiscard,
   reserveAgentProposalRetry,
-  reservedAgentProposal,
   upsertAgentProposals,
 } from "./state";
 

@@ -1,9 +1,7 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { grouped } from "@/domain/core/lists/grouped";
 import {
   type AgentProposal,
   type AgentProposalReservation,
-  isActiveProposalStatus,
   proposalMatchesReservation,
 } from "./proposal";
 
@@ -125,27 +123,9 @@ export function releaseAgentProposalReservation(
   return { ...state, reservationsByProposalId: others };
 }
 
-export function reservedAgentProposal(
-  state: AgentProposalState,
-  reservation: AgentProposalReservation,
-): AgentProposal | null {
-  const proposal = state.proposalsById[reservation.proposalId];
-  const isReserved =
-    proposal && isHeld(state, reservation) && proposalMatchesReservation(proposal, reservation);
-  return isReserved ? proposal : null;
-}
-
-function isHeld(state: AgentProposalState, reservation: AgentProposalReservation): boolean {
+export function isHeld(state: AgentProposalState, reservation: AgentProposalReservation): boolean {
   const held = state.reservationsByProposalId[reservation.proposalId];
   return held?.proposalRevision === reservation.proposalRevision;
-}
-
-export function removeAgentProposal(state: AgentProposalState, id: string): AgentProposalState {
-  const { [id]: removed, ...proposalsById } = state.proposalsById;
-  if (!removed) return state;
-  const { [id]: _, ...reservationsByProposalId } = state.reservationsByProposalId;
-  const orderedProposalIds = state.orderedProposalIds.filter((other) => other !== id);
-  return { ...state, orderedProposalIds, proposalsById, reservationsByProposalId };
 }
 
 /** The fields that tie a message to its proposals. None of them changes with streamed text. */
@@ -182,7 +162,7 @@ function proposalMatchesMessage(proposal: AgentProposal, message: ProposingMessa
   );
 }
 
-function agentProposalsForIds(
+export function agentProposalsForIds(
   state: AgentProposalState,
   ids: readonly string[],
 ): readonly AgentProposal[] {
@@ -195,13 +175,4 @@ export function projectAgentProposals(
 ): readonly AgentProposal[] {
   const all = agentProposalsForIds(state, state.orderedProposalIds);
   return all.filter((proposal) => proposal.projectId === projectId);
-}
-
-export function groupAgentProposalsByProject(state: AgentProposalState) {
-  const all = agentProposalsForIds(state, state.orderedProposalIds);
-  return [...grouped(all, ({ projectId }) => projectId)].map(([projectId, proposals]) => ({
-    projectId,
-    proposals,
-    activeCount: proposals.filter(({ status }) => isActiveProposalStatus(status)).length,
-  }));
 }

@@ -1,4 +1,3 @@
-import { isRecord } from "@/domain/core/is-record";
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { syncEqualExcept } from "./canonical-json";
 import type { SyncItem } from "./item";
@@ -43,24 +42,4 @@ function sameJson(a: string | undefined, b: string | undefined): boolean {
 
 export function isJsonFile(path: string): boolean {
   return path.endsWith(".json");
-}
-
-/** The form of an item that `sameSyncContent` compares. */
-export function syncContent(item: SyncItem | null) {
-  if (item === null) return null;
-  const files = Object.entries(item.files).map(([path, text]): [string, unknown] => [
-    path,
-    isJsonFile(path) ? withoutBookkeeping(JSON.parse(text)) : text,
-  ]);
-  return { ...item, files: Object.fromEntries(files) };
-}
-
-function withoutBookkeeping(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withoutBookkeeping);
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(
-    Object.entries(value)
-      .filter(([name]) => !BOOKKEEPING_MEMBERS.has(name))
-      .map(([name, member]) => [name, withoutBookkeeping(member)]),
-  );
 }

@@ -1,10 +1,7 @@
 import { expect, test } from "vitest";
 import { parse } from "@/domain/core/schema";
-import {
-  DEFAULT_AGENT_TEAM_SETTINGS,
-  DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS,
-  WorkspaceAgentTeamSettingsSchema,
-} from "./teams";
+import { WorkspaceAgentTeamSettingsSchema } from "@/domain/standalone/teams";
+import { DEFAULT_AGENT_TEAM_SETTINGS, DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS } from "./teams";
 
 test.each([DEFAULT_AGENT_TEAM_SETTINGS, DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS])(
   "$workspaceType works start with one empty team",

@@ -70,11 +70,6 @@ export const LongAgentTeamSettingsSchema = v.pipe(
 );
 export type LongAgentTeamSettings = RecordOf<typeof LongAgentTeamSettingsSchema>;
 
-export const WorkspaceAgentTeamSettingsSchema = v.variant("workspaceType", [
-  AgentTeamSettingsSchema,
-  ScriptAgentTeamSettingsSchema,
-]);
-
 export const DEFAULT_AGENT_TEAM_SETTINGS: AgentTeamSettings = {
   workspaceType: "short",
   parallelSubagents: false,

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { parse } from "@/domain/core/schema";
+import { workspaceProjectSnapshotSchema } from "@/domain/standalone/project-snapshots";
 import { issuesOf } from "../../../tests/support/issues";
 import { smallBook } from "../../../tests/support/works/small-book";
 import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
@@ -11,7 +12,7 @@ import {
   createLongProjectSummary,
   toWorkspaceProjectSummary,
 } from "./project-summaries";
-import { workspaceCatalogSnapshotSchema, workspaceProjectSnapshotSchema } from "./snapshots";
+import { workspaceCatalogSnapshotSchema } from "./snapshots";
 
 const conversation = createEmptyConversation(WRITTEN_AT);
 

@@ -1,13 +1,10 @@
 import { expect, test } from "vitest";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
+import { firstWorkspaceDocumentSelection } from "@/domain/standalone/documents";
 import { smallNovel } from "../../../tests/support/works/small-novel";
 import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
-import {
-  findWorkspaceDocumentSelection,
-  firstWorkspaceDocumentSelection,
-  workspaceDocumentIsReadOnly,
-} from "./work-documents";
+import { findWorkspaceDocumentSelection, workspaceDocumentIsReadOnly } from "./work-documents";
 
 const novel = projectLongWorkspaceTree(smallNovelManifest(), smallNovel());
 const selection = (documentId: string) => ({

@@ -13,15 +13,6 @@ export function findWorkspaceDocumentSelection(
   return documentsOf(node).find((document) => document.documentId === documentId) ?? null;
 }
 
-/** The document that a work opens with: the first one that the author may write in. */
-export function firstWorkspaceDocumentSelection(
-  trees: Trees,
-  projectId: string,
-): WorkspaceDocumentSelection | null {
-  const isWritable = ({ document, readOnly }: WorkspaceTreeNode) => document && !readOnly;
-  return nearestNode(workOf(trees, projectId), isWritable)?.document ?? null;
-}
-
 /** A document that is in no tree counts as read-only. */
 export function workspaceDocumentIsReadOnly(
   trees: Trees,
@@ -55,12 +46,12 @@ function documentsOf(node: WorkspaceTreeNode | undefined): readonly WorkspaceDoc
   return [node?.document, node?.characterStateDocument].filter((document) => document != null);
 }
 
-function workOf(trees: Trees, projectId: string): WorkspaceTreeNode | undefined {
+export function workOf(trees: Trees, projectId: string): WorkspaceTreeNode | undefined {
   return trees.find((tree) => tree.projectId === projectId);
 }
 
 /** Breadth first, so the match nearest to the root wins. */
-function nearestNode(
+export function nearestNode(
   work: WorkspaceTreeNode | undefined,
   matches: (node: WorkspaceTreeNode) => unknown,
 ): WorkspaceTreeNode | undefined {

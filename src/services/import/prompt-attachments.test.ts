@@ -4,10 +4,10 @@ import type { ImageAttachment } from "@/domain/conversation/attachments/attachme
 import { memoryFile, memoryImage } from "@/platform/memory/pickers";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { BinaryFiles, PickedFile, PickedImage } from "@/platform/platform";
+import { readPickedText } from "@/services/standalone/picked-text";
 import { docxOf, paragraph, pdfOf } from "../../../tests/support/documents/builders";
 import { expectSampleOutcome, sampleDocuments } from "../../../tests/support/documents/samples";
 import { describeWithSamples } from "../../../tests/support/samples";
-import { readPickedText } from "./document-attachment";
 import { ATTACHMENT_IMAGE_DIRECTORY } from "./image-files";
 import { PlatformPromptAttachments } from "./prompt-attachments";
 

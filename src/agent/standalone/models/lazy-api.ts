@@ -1,11 +1,11 @@
 // For providers whose code is loaded on demand.
+import { endWithError } from "@/agent/standalone/end-with-error";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { failedReply, type ModelIdentity } from "@/agent/transport/messages/model";
 import {
   type AssistantMessageEvent,
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
-  endWithError,
 } from "@/agent/transport/stream/assistant-stream";
 import type { ModelApi } from "@/agent/transport/stream/model-api";
 

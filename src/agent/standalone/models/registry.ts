@@ -1,10 +1,10 @@
+import { endWithError } from "@/agent/standalone/end-with-error";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { failedReply, type Model } from "@/agent/transport/messages/model";
 import { normalizeContext } from "@/agent/transport/messages/system-messages";
 import {
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
-  endWithError,
 } from "@/agent/transport/stream/assistant-stream";
 import type { ModelApi, ModelsStreamFunction } from "@/agent/transport/stream/model-api";
 import type { ApiKeyAuth, AuthContext } from "./auth";

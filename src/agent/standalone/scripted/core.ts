@@ -1,10 +1,10 @@
+import { endWithError } from "@/agent/standalone/end-with-error";
 import type { AssistantMessage, DeferredHandle } from "@/agent/transport/messages/message";
 import { failedReply, type Model, pendingReply } from "@/agent/transport/messages/model";
 import type { TranscriptContext } from "@/agent/transport/messages/system-messages";
 import {
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
-  endWithError,
 } from "@/agent/transport/stream/assistant-stream";
 import type { ModelApi, StreamFunction, StreamOptions } from "@/agent/transport/stream/model-api";
 import { type Pacing, playBack } from "./playback";

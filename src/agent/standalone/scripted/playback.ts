@@ -1,9 +1,7 @@
+import { endWithError } from "@/agent/standalone/end-with-error";
 import { failIfAborted } from "@/agent/transport/http/abort";
 import type { AssistantContent, AssistantMessage } from "@/agent/transport/messages/message";
-import {
-  type AssistantMessageEventStream,
-  endWithError,
-} from "@/agent/transport/stream/assistant-stream";
+import type { AssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
 import { CHARACTERS_PER_TOKEN, tokensOf } from "./usage-estimate";
 
 export interface Pacing {

@@ -1,19 +1,18 @@
 import { expect, test } from "vitest";
-import type { Message, SystemMessage } from "./message";
 import {
   collapseSystemMessages,
+  getDeclaredTools,
+  hasToolRedefinitions,
+  renderSystemMessageUpdate,
+  resolveTranscriptTools,
+} from "@/agent/standalone/transcripts";
+import type { Message, SystemMessage } from "./message";
+import {
   getCurrentSystemMessage,
   getCurrentSystemPrompt,
   normalizeContext,
-  renderSystemMessageUpdate,
 } from "./system-messages";
-import {
-  getCurrentTools,
-  getDeclaredTools,
-  getToolStateChanges,
-  hasToolRedefinitions,
-  resolveTranscriptTools,
-} from "./tool-declarations";
+import { getCurrentTools, getToolStateChanges } from "./tool-declarations";
 
 const USER: Message = { role: "user", content: "你好", timestamp: 1 };
 const system = (fields: Partial<SystemMessage>): SystemMessage => ({

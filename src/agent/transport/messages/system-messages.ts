@@ -21,7 +21,7 @@ export interface Context extends TranscriptContext {
   readonly tools?: readonly ToolDeclaration[] | undefined;
 }
 
-const BLANK_LINE = "\n\n";
+export const BLANK_LINE = "\n\n";
 
 export function normalizeContext({ systemPrompt, tools, messages }: Context): TranscriptContext {
   const initial = createInitialSystemMessage(systemPrompt, tools);
@@ -75,22 +75,6 @@ export function getSystemMessageText(message: SystemMessage): string {
   return paragraphs([contentText(message.content), ...Object.values(message.sections ?? {})]);
 }
 
-/** Describes a later system message to a model that can't be sent one. */
-export function renderSystemMessageUpdate(message: SystemMessage): string {
-  const updates = Object.entries(message.sections ?? {}).map(([name, text]) =>
-    text === null
-      ? `Removed system prompt section "${name}".`
-      : `Updated system prompt section "${name}":${BLANK_LINE}${text}`,
-  );
-  return paragraphs([contentText(message.content), ...updates]);
-}
-
-export function collapseSystemMessages({ messages }: TranscriptContext): TranscriptContext {
-  const current = getCurrentSystemMessage(messages);
-  const conversation = withoutSystemMessages(messages);
-  return { messages: current ? [current, ...conversation] : conversation };
-}
-
 export function withoutSystemMessages(messages: readonly Message[]): ConversationMessage[] {
   return messages.filter((message) => message.role !== "system");
 }
@@ -104,6 +88,6 @@ export function contentText(
   return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join(separator);
 }
 
-function paragraphs(texts: readonly (string | null)[]): string {
+export function paragraphs(texts: readonly (string | null)[]): string {
   return texts.filter(Boolean).join(BLANK_LINE);
 }

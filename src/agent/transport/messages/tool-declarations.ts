@@ -26,7 +26,7 @@ export function getToolStateChanges(
   };
 }
 
-function missingFrom(known: readonly ToolDeclaration[], tools: readonly ToolDeclaration[]) {
+export function missingFrom(known: readonly ToolDeclaration[], tools: readonly ToolDeclaration[]) {
   const knownByName = byName(known);
   return tools.filter((tool) => {
     const namesake = knownByName.get(tool.name);
@@ -54,42 +54,10 @@ function declaredFields(tool: ToolDeclaration): ToolDeclaration {
   };
 }
 
-/** Every tool that was ever added, in its latest form. */
-export function getDeclaredTools(messages: readonly Message[]): ToolDeclaration[] {
-  return [...byName(additions(messages)).values()];
-}
-
-export function hasToolRedefinitions(messages: readonly Message[]): boolean {
-  const added = additions(messages);
-  return missingFrom(added, added).length > 0;
-}
-
-function hasNonAdditiveToolChanges(messages: readonly Message[]): boolean {
-  if (systemMessages(messages).some(({ toolsRemoved }) => toolsRemoved?.length)) return true;
-  const added = additions(messages);
-  return byName(added).size < added.length;
-}
-
-/** With `anchor`, later tools stay where they were added, as long as tools were only added. */
-export function resolveTranscriptTools(
-  messages: readonly Message[],
-  anchor: boolean,
-): { readonly requestTools: readonly ToolDeclaration[]; readonly anchorsAdditions: boolean } {
-  const anchorsAdditions = anchor && !hasNonAdditiveToolChanges(messages);
-  const requestTools = anchorsAdditions
-    ? additions(messages.slice(0, 1))
-    : getCurrentTools(messages);
-  return { requestTools, anchorsAdditions };
-}
-
-function additions(messages: readonly Message[]): ToolDeclaration[] {
-  return systemMessages(messages).flatMap(({ toolsAdded = [] }) => toolsAdded);
-}
-
-function systemMessages(messages: readonly Message[]): SystemMessage[] {
+export function systemMessages(messages: readonly Message[]): SystemMessage[] {
   return messages.filter((message) => message.role === "system");
 }
 
-function byName(tools: readonly ToolDeclaration[]): Map<string, ToolDeclaration> {
+export function byName(tools: readonly ToolDeclaration[]): Map<string, ToolDeclaration> {
   return new Map(tools.map((tool) => [tool.name, tool]));
 }

@@ -67,13 +67,6 @@ export function createAssistantMessageEventStream(): AssistantMessageEventStream
   return new AssistantMessageEventStream();
 }
 
-/** Ends a stream with a reply that stands for a failure. */
-export function endWithError(stream: AssistantMessageEventStream, error: AssistantMessage): void {
-  const reason = error.stopReason === "aborted" ? "aborted" : "error";
-  stream.push({ type: "error", reason, error });
-  stream.end(error);
-}
-
 function isTerminal(event: AssistantMessageEvent): boolean {
   return event.type === "done" || event.type === "error";
 }

@@ -1,6 +1,7 @@
 import { Type } from "typebox";
 import { expect, test } from "vitest";
-import { validateToolArguments, validateToolCall } from "./argument-validation";
+import { validateToolCall } from "@/agent/standalone/model-calls/validate-tool-call";
+import { validateToolArguments } from "./argument-validation";
 
 const parameters = Type.Object({
   count: Type.Integer(),

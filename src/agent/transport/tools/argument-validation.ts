@@ -6,17 +6,11 @@ import { coerceWithJsonSchema, dropRefusedBlanks, normalizeOptionalNulls } from 
 
 const QUOTE_MAX_LENGTH = 200;
 
-type Tool = Pick<ToolDeclaration, "name" | "parameters">;
+export type Tool = Pick<ToolDeclaration, "name" | "parameters">;
 
-interface Call {
+export interface Call {
   readonly name: string;
   readonly arguments: unknown;
-}
-
-export function validateToolCall(tools: readonly Tool[], call: Call): unknown {
-  const tool = tools.find(({ name }) => name === call.name);
-  if (!tool) throw new Error(`Tool "${call.name}" not found`);
-  return validateToolArguments(tool, call);
 }
 
 /**

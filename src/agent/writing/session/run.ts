@@ -1,5 +1,5 @@
 import { estimateFixedTokens } from "@/agent/context/fixed-tokens";
-import { prepareContextEvents } from "@/agent/context/prepare";
+import { prepareContext } from "@/agent/context/prepare";
 import { contextTaskKindForWritingSpec } from "@/agent/context/task-kind";
 import type { Agent } from "@/agent/loop/agent";
 import type { AgentMessage } from "@/agent/loop/messages";
@@ -100,7 +100,7 @@ export class WritingRun {
     const { spec, agent, mapper } = this;
     if (!spec.contextCompaction || this.cancelled) return;
     const { secrets, platform, usage, attachments, onTransportDiagnostic } = this.services;
-    const history = yield* prepareContextEvents(
+    const history = yield* prepareContext(
       {
         ...spec,
         secrets,

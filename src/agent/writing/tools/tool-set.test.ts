@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { assertProviderToolSchemas } from "@/agent/transport/tools/schema-portability";
-import { createAgentResourceRuntimeId } from "@/domain/catalog/resource-ids";
+import { createAgentResourceRuntimeId } from "@/domain/standalone/catalog";
 import { plainResult, writingTools } from "../../../../tests/support/agent/writing-tools";
 import { sectionEditProposal } from "../../../../tests/support/works/proposals";
 

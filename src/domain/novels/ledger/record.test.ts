@@ -1,11 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { safeParse } from "@/domain/core/schema";
 import {
+  longLedgerRecordChapterIds,
+  longLedgerRecordCheckpointChapterId,
+} from "@/domain/standalone/ledger";
+import {
   EMPTY_LONG_CHAPTER_SUMMARY,
   EMPTY_LONG_LEDGER_CHAPTER_OUTPUTS,
   EMPTY_LONG_LEDGER_COVERAGE,
-  longLedgerRecordChapterIds,
-  longLedgerRecordCheckpointChapterId,
 } from "./record";
 import { LongLedgerCommitRecordSchema } from "./record-rules";
 

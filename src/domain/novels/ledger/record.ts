@@ -190,18 +190,6 @@ export const ledgerRecordFieldsSchema = v.strictObject({
 
 export type LongLedgerCommitRecord = RecordOf<typeof ledgerRecordFieldsSchema>;
 
-/** The chapters that a commit settled, in reading order. */
-export function longLedgerRecordChapterIds(record: LongLedgerCommitRecord): string[] {
-  const ofBatch = record.schemaVersion === 5 ? record.chapterCardIds : undefined;
-  return [...(ofBatch ?? [record.chapterCardId])];
-}
-
-/** The chapter after which the settled state holds. */
-export function longLedgerRecordCheckpointChapterId(record: LongLedgerCommitRecord): string {
-  const ofBatch = record.schemaVersion === 5 ? record.checkpointChapterCardId : undefined;
-  return ofBatch ?? record.chapterCardId;
-}
-
 function listOf<Entry extends v.GenericSchema>(entry: Entry, most = 100_000) {
   return v.pipe(v.array(entry), v.maxLength(most));
 }

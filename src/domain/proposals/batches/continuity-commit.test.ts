@@ -3,6 +3,7 @@ import { longLedgerCommitFileId } from "@/domain/novels/files/long-files";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import { continuityBatchesInvalidatedByChapterDeletion } from "@/domain/standalone/ledger";
 import { generatedNovel } from "../../../../tests/support/works/novel";
 import {
   CHANGED_AT,
@@ -11,7 +12,6 @@ import {
 } from "../../../../tests/support/works/novel-changes";
 import { beat } from "../../../../tests/support/works/small-novel";
 import {
-  continuityBatchesInvalidatedByChapterDeletion,
   type LongContinuityChapterEvidence,
   type LongContinuityCommitRequest,
   planLongContinuityCommitV2,

@@ -15,7 +15,7 @@ import { changeEach } from "@/domain/novels/changes/kept-parts";
 import { continuityFilesOf, type LongChapterFiles } from "@/domain/novels/chapters";
 import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import type { LongForeshadowing, LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
-import { type LongLedgerCommit, longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
+import type { LongLedgerCommit } from "@/domain/novels/ledger/commits";
 import type { LongLedgerCommitRecord } from "@/domain/novels/ledger/record";
 import { LongLedgerCommitRecordSchema } from "@/domain/novels/ledger/record-rules";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
@@ -271,23 +271,4 @@ function assertLongTouchpointDecisions(
   ) {
     throw new Error("伏笔触点不属于本批次的既有候选或指定伏笔线。");
   }
-}
-
-/**
- * The commits that are dropped when these chapters are deleted, and all chapters that they covered.
- */
-export function continuityBatchesInvalidatedByChapterDeletion(
-  { ledger }: LongWorkspaceIndex,
-  deletedChapterIds: readonly string[],
-) {
-  const deleted = new Set(deletedChapterIds);
-  const dropped = ledger.commits
-    .map((commit) => ({ id: commit.id, chapterIds: longLedgerCommitChapterIds(commit) }))
-    .filter(({ chapterIds }) => chapterIds.some((id) => deleted.has(id)));
-  const commitIds = dropped.map(({ id }) => id);
-  return {
-    commitIds,
-    batchIds: [...commitIds], // a batch goes by the id of its commit
-    chapterCardIds: [...new Set(dropped.flatMap(({ chapterIds }) => chapterIds))],
-  };
 }

@@ -1,9 +1,10 @@
 import { describe, expect, it } from "vitest";
+import { syncContent, syncVersionPreview } from "@/domain/standalone/sync-versions";
 import { stableSyncJson, syncEqual } from "@/domain/sync/canonical-json";
-import { sameSyncContent, syncContent } from "@/domain/sync/content";
+import { sameSyncContent } from "@/domain/sync/content";
 import type { SyncItem } from "@/domain/sync/item";
 import { syncIssue } from "@/domain/sync/metadata";
-import { resolveSyncVersion, syncVersionPreview } from "@/domain/sync/versions";
+import { resolveSyncVersion } from "@/domain/sync/versions";
 import { mergeSyncItems } from "./item";
 import { CONFLICT, mergeValues } from "./value";
 

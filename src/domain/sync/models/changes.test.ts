@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { type CustomModelConfig, DEFAULT_MODEL_SETTINGS } from "@/domain/models/settings";
+import { toSyncModelConfig } from "@/domain/standalone/sync-models";
 import { modelConfig } from "../../../../tests/support/models/configs";
 import { applySyncedModelChanges, type SyncModelChange } from "./changes";
-import { toSyncModelConfig } from "./item";
 
 const entry = (id: string, label = id) => ({
   model: toSyncModelConfig(modelConfig(id, { label })),

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import { migrateLegacyModel } from "@/domain/models/settings-migration";
-import { parseSyncModelEntry, syncedModelOf, syncModelConfigItem, toSyncModelConfig } from "./item";
+import { toSyncModelConfig } from "@/domain/standalone/sync-models";
+import { parseSyncModelEntry, syncedModelOf, syncModelConfigItem } from "./item";
 
 const MODEL: CustomModelConfig = migrateLegacyModel({
   id: "model-1",

@@ -20,7 +20,7 @@ const SYNC_MODEL_ID_PATTERN = CUSTOM_MODEL_ID_PATTERN;
 const { managed: _, ...ownFields } = customModelConfigSchema.entries;
 
 /** The author's own model, as it travels between devices. */
-const syncModelConfigSchema = v.pipe(
+export const syncModelConfigSchema = v.pipe(
   v.strictObject({
     ...ownFields,
     id: v.pipe(v.string(), v.regex(SYNC_MODEL_ID_PATTERN)),
@@ -54,10 +54,6 @@ const secretFileSchema = v.strictObject({
   kind: v.literal("quillmere.model-secret"),
   apiKey: textSchema(1, SYNC_MODEL_KEY_MAX_LENGTH),
 });
-
-export function toSyncModelConfig({ managed: _, ...model }: CustomModelConfig): SyncModelConfig {
-  return parse(syncModelConfigSchema, model);
-}
 
 /** Null for a model that stays on its device. */
 export function syncedModelOf(model: CustomModelConfig | null): SyncModelConfig | null {

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { pdfJsExtractor } from "@/platform/pdf/extractor";
+import { extractTextWithInfo } from "@/services/standalone/pdf-info";
 import { lockedPdf, pdfOf } from "../../../../tests/support/documents/builders";
 import { testPdfReading } from "../../../../tests/support/documents/pdf-contract";
 import { Dice } from "../../../../tests/support/walk/dice";
-import { extractTextWithInfo } from "./info";
 import { extractPdfText, readPdfPages } from "./text";
 
 testPdfReading("in Node", (bytes) => extractPdfText(pdfJsExtractor, bytes));

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
+import { toSyncModelConfig } from "@/domain/standalone/sync-models";
 import { newSyncMetadata, type SyncMetadata } from "@/domain/sync/metadata";
-import { syncModelConfigItem, toSyncModelConfig } from "@/domain/sync/models/item";
+import { syncModelConfigItem } from "@/domain/sync/models/item";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform, SecretStore } from "@/platform/platform";

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import type { BookTarget } from "@/domain/proposals/book-batch";
+import { mergeBookOperationBatches } from "@/domain/standalone/merge-batches";
 import { deleting } from "../../../../../tests/support/storage/staging";
 import { smallBook } from "../../../../../tests/support/works/small-book";
-import { mergeBookOperationBatches } from "./merge-batches";
 import { type BookIntent, planBookProposal } from "./plan";
 
 const NOW = "2026-02-01T00:00:00.000Z";

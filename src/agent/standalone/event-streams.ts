@@ -1,10 +1,11 @@
 // The loop for callers that want a stream in place of a callback. It does not wait for its reader.
+
+import type { AgentContext, AgentLoopConfig, StreamFn } from "@/agent/loop/config";
+import type { AgentEvent, EmitAgentEvent } from "@/agent/loop/events";
+import type { AgentMessage } from "@/agent/loop/messages";
+import { assertContinuable, runAgentLoop, runAgentLoopContinue } from "@/agent/loop/run";
+import { runFailureEvents } from "@/agent/loop/run-failure";
 import { EventStream } from "@/agent/transport/stream/event-stream";
-import type { AgentContext, AgentLoopConfig, StreamFn } from "./config";
-import type { AgentEvent, EmitAgentEvent } from "./events";
-import type { AgentMessage } from "./messages";
-import { assertContinuable, runAgentLoop, runAgentLoopContinue } from "./run";
-import { runFailureEvents } from "./run-failure";
 
 export type AgentEventStream = EventStream<AgentEvent, readonly AgentMessage[]>;
 

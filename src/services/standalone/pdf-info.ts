@@ -1,6 +1,6 @@
 import type { PdfDocument, PdfErrorCode, PdfExtractor } from "@/platform/platform";
-import { isPasswordError, pdfErrorCode, withPdf } from "./open";
-import { replaceRadicals } from "./radicals";
+import { isPasswordError, pdfErrorCode, withPdf } from "@/services/import/pdf/open";
+import { replaceRadicals } from "@/services/import/pdf/radicals";
 
 export type PdfTextInfo = {
   readonly text: string;

@@ -7,9 +7,9 @@ import {
   type BookWorkspaceOperationBatch,
   bookWorkspaceOperationBatchSchema,
 } from "@/domain/proposals/book-batch";
+import type { BookImpactTarget } from "@/domain/proposals/planning/book/change";
+import { bookProposalImpact } from "@/domain/proposals/planning/book/impact";
 import { equal } from "@/domain/proposals/planning/merge/equality";
-import type { BookImpactTarget } from "./change";
-import { bookProposalImpact } from "./impact";
 
 export interface MergedBatchFields {
   readonly id: string;

@@ -1,0 +1,7 @@
+import * as v from "valibot";
+import { AgentTeamSettingsSchema, ScriptAgentTeamSettingsSchema } from "@/domain/teams/teams";
+
+export const WorkspaceAgentTeamSettingsSchema = v.variant("workspaceType", [
+  AgentTeamSettingsSchema,
+  ScriptAgentTeamSettingsSchema,
+]);
