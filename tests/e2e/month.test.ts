@@ -11,9 +11,12 @@ import {
   chaptersWithLedger,
   ENDINGS,
   type Exchange,
+  enableDrawTeam,
   FIRST_DRAFT,
+  type Hands,
   HEROINE,
   handoff,
+  installPublishedSkill,
   LAMP_OIL,
   NOTE,
   NOVEL,
@@ -236,34 +239,14 @@ async function installSkill(month: Month): Promise<void> {
   const { page, service } = month;
   service.skills.seed(service.accounts.add("ann", PASSWORD), publishedSkill("白描", SKILL));
   await openFromDrawer(page, /^技能广场/);
-  await field(page, "用户名").fill("ann");
-  await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
-  await button(page, "登录").click();
-  await button(page, "下载").waitFor();
-  await button(page, "下载").click();
-  await button(page, "创建并选择技能库").click();
-  await expectToast(page, /技能库已创建。/);
-  await button(page, "确认下载").click();
-  await expectToast(page, /技能已安装/);
-  await button(page, "返回工作区").click();
+  await installPublishedSkill(handsOn(page));
   await bindLibrary(page, "技能库", "我的技能库");
   await ask(month, USE_SKILL);
 }
 
 async function drawEnding({ page, model, app }: Month): Promise<void> {
   await openFromDrawer(page, /^智能体团队/);
-  await button(page, "配置长篇智能体团队").click();
-  await button(page, "添加子智能体").click();
-  await field(page, "成员名称").fill("收尾");
-  await field(page, "调用说明").fill("需要一段结尾时");
-  await field(page, "成员系统提示词").fill("你只写结尾。");
-  await radio(page, "子智能体运行模式：纯净·无工具").click();
-  await toggle(page, "抽卡模式").click();
-  await radio(page, "抽卡次数：自动（按需）").click();
-  await button(page, "保存成员").click();
-  await button(page, "编辑收尾").waitFor();
-  await button(page, "返回团队列表").click();
-  await toggle(page, "长篇智能体团队启用状态").click();
+  await enableDrawTeam(handsOn(page));
   await expectToast(page, "成功：团队已启用。");
   await page.goto(app);
   await button(page, "选择智能体运行模式，当前为普通模式").click();
@@ -367,6 +350,14 @@ async function ask({ page, model }: Month, { prompt, script, answer }: Exchange)
   await shown(page, answer);
   await waitForRunEnd(page);
   rethrow();
+}
+
+function handsOn(page: Page): Hands {
+  return {
+    press: (name, role = "button") => page.getByRole(role, { name, exact: true }).click(),
+    type: (label, text) => page.getByLabel(label, { exact: true }).fill(text),
+    see: (text) => page.getByText(text).first().waitFor(),
+  };
 }
 
 async function bindLibrary(page: Page, domain: "素材库" | "技能库", title: string): Promise<void> {

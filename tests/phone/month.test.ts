@@ -5,9 +5,12 @@ import {
   chaptersWithLedger,
   ENDINGS,
   type Exchange,
+  enableDrawTeam,
   FIRST_DRAFT,
+  type Hands,
   HEROINE,
   handoff,
+  installPublishedSkill,
   LAMP_OIL,
   NOVEL,
   POLISH,
@@ -81,16 +84,7 @@ async function installSkill(app: App): Promise<void> {
   await app.press("打开导航");
   await app.press(/^技能广场/);
   await waitForText(app, "欢迎回来");
-  await app.type("用户名", "ann");
-  await app.type("密码", PASSWORD);
-  await app.press("登录");
-  await waitForText(app, "共 1 项内容");
-  await app.press("下载");
-  await waitForText(app, "下载技能");
-  await app.press("创建并选择技能库");
-  await app.press("确认下载");
-  await waitForText(app, /^技能已安装/);
-  await app.press("返回工作区");
+  await installPublishedSkill(handsOn(app));
 
   await app.press("打开导航");
   await app.press(`${NOVEL}更多操作`);
@@ -105,17 +99,7 @@ async function installSkill(app: App): Promise<void> {
 
 async function drawEnding(app: App): Promise<void> {
   await app.navigate("/settings/agent-teams");
-  await app.press("配置长篇智能体团队");
-  await app.press("添加子智能体");
-  await app.type("成员名称", "收尾");
-  await app.type("调用说明", "需要一段结尾时");
-  await app.type("成员系统提示词", "你只写结尾。");
-  await app.press("子智能体运行模式：纯净·无工具", "radio");
-  await app.press("抽卡模式", "switch");
-  await app.press("抽卡次数：自动（按需）", "radio");
-  await app.press("保存成员");
-  await app.press("返回团队列表");
-  await app.press("长篇智能体团队启用状态", "switch");
+  await enableDrawTeam(handsOn(app));
   await app.pressBack();
   await app.press("选择智能体运行模式，当前为普通模式");
   await app.press(/^团队模式，允许/, "radio");
@@ -127,6 +111,10 @@ async function drawEnding(app: App): Promise<void> {
   await app.press("采用候选 2");
   await waitForAnswer(app, "就用这一版收尾。");
   expect(model.requests.at(-1)?.body?.messages.at(-1)?.content).toContain(ENDINGS[1]);
+}
+
+function handsOn(app: App): Hands {
+  return { press: app.press, type: app.type, see: (text) => waitForText(app, text) };
 }
 
 async function ask(app: App, { prompt, script, answer }: Exchange): Promise<void> {

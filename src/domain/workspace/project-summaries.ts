@@ -123,12 +123,8 @@ const summarizeLongWorkspace = memoizeWeakly((index: LongWorkspaceIndex) => ({
 function countLongWorkspaceDocuments(index: LongWorkspaceIndex): number {
   const ledger = { ...index.ledger, commits: [] };
   const others = collectLongWorkspaceFileReferences({ ...index, chapters: [], ledger });
-  return others.length + countChapterFiles(index.chapters).count;
+  return index.chapters.reduce((count, files) => count + chapterFileCount(files), others.length);
 }
-
-const countChapterFiles = memoizeWeakly((chapters: LongWorkspaceIndex["chapters"]) => ({
-  count: chapters.reduce((count, files) => count + chapterFileCount(files), 0),
-}));
 
 export function toWorkspaceProjectSummary(
   summary: CatalogProjectSummary | LongProjectSummary,

@@ -1,4 +1,5 @@
 import { safeParse } from "@/domain/core/schema";
+import { syncEqual } from "@/domain/sync/canonical-json";
 import {
   type CatalogRegistry,
   catalogRegistrySchema,
@@ -7,7 +8,6 @@ import {
 } from "@/domain/workspace/registries";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
 import { WorkspaceRecord, type WorkspaceRecordOptions } from "./record";
-import { RecordListComparer } from "./record-list-comparer";
 
 const CATALOG_REGISTRY_FILE = "catalog-registry.json";
 const CATALOG_REGISTRY_BACKUP_FILE = "catalog-registry.json.bak";
@@ -24,7 +24,6 @@ export class CatalogRegistryFile {
   private readonly options: RegistryFileOptions;
   private readonly file: WorkspaceRecord<CatalogRegistry>;
   private readonly backup: WorkspaceRecord<CatalogRegistry>;
-  private readonly comparer = new RecordListComparer();
 
   constructor(options: RegistryFileOptions) {
     this.options = options;
@@ -69,9 +68,8 @@ export class CatalogRegistryFile {
     { projects, libraryProjects }: CatalogLists,
     warnings: string[],
   ): Promise<CatalogRegistry> {
-    const sameLibraries =
-      stored !== null && this.comparer.areEqual(stored.libraryProjects, libraryProjects);
-    if (sameLibraries && this.comparer.areEqual(stored.projects, projects)) return stored;
+    const sameLibraries = stored !== null && syncEqual(stored.libraryProjects, libraryProjects);
+    if (sameLibraries && syncEqual(stored.projects, projects)) return stored;
     const libraryRevision = stored ? stored.libraryRevision + (sameLibraries ? 0 : 1) : 0;
     const updatedAt = this.options.now();
     const catalog = parseCatalogRegistryValue(
@@ -99,7 +97,6 @@ export class CatalogRegistryFile {
 export class LongRegistryFile {
   private readonly options: RegistryFileOptions;
   private readonly file: WorkspaceRecord<LongProjectRegistry>;
-  private readonly comparer = new RecordListComparer();
 
   constructor(options: RegistryFileOptions) {
     this.options = options;
@@ -120,7 +117,7 @@ export class LongRegistryFile {
     projects: LongProjectRegistry["projects"],
     warnings: string[],
   ): Promise<LongProjectRegistry> {
-    if (stored && this.comparer.areEqual(stored.projects, projects)) return stored;
+    if (stored && syncEqual(stored.projects, projects)) return stored;
     const fallback = stored ?? this.registryOf([]);
     const novels = parseLongRegistryValue(this.registryOf(projects), fallback, warnings);
     if (this.file.isUnread) return novels;

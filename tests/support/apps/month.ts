@@ -10,6 +10,7 @@ import {
   submit,
 } from "../models/scripted";
 import type { ModelServer, RecordedRequest } from "../models/server";
+import { PASSWORD } from "../servers/publications";
 
 /** A prompt, the tool calls that it leads to, and the text with which the reply ends. */
 export interface Exchange {
@@ -165,4 +166,40 @@ export function serveDraw(server: ModelServer, answer: string): void {
     ...draw_variants.map(() => ending),
     answer,
   );
+}
+
+/** What the journeys' steps need of a browser's page or of the Android variant. */
+export interface Hands {
+  press(name: string | RegExp, role?: "button" | "radio" | "switch"): Promise<unknown>;
+  type(label: string, text: string): Promise<unknown>;
+  see(text: string | RegExp): Promise<unknown>;
+}
+
+/** From the skill plaza's login to the downloaded skill in a library of its own. */
+export async function installPublishedSkill({ press, type, see }: Hands): Promise<void> {
+  await type("用户名", "ann");
+  await type("密码", PASSWORD);
+  await press("登录");
+  await see("共 1 项内容");
+  await press("下载");
+  await see("下载技能");
+  await press("创建并选择技能库");
+  await press("确认下载");
+  await see(/^技能已安装/);
+  await press("返回工作区");
+}
+
+/** From the team settings to an enabled team, whose one member draws endings. */
+export async function enableDrawTeam({ press, type }: Hands): Promise<void> {
+  await press("配置长篇智能体团队");
+  await press("添加子智能体");
+  await type("成员名称", "收尾");
+  await type("调用说明", "需要一段结尾时");
+  await type("成员系统提示词", "你只写结尾。");
+  await press("子智能体运行模式：纯净·无工具", "radio");
+  await press("抽卡模式", "switch");
+  await press("抽卡次数：自动（按需）", "radio");
+  await press("保存成员");
+  await press("返回团队列表");
+  await press("长篇智能体团队启用状态", "switch");
 }
