@@ -1,5 +1,6 @@
 import { createLibraryDelegation } from "@/agent/library/delegation";
 import { createSpawnSubagentTool } from "@/agent/team/spawn/tool";
+import { AgentQuestionBrokerV1 } from "@/agent/writing/questions/broker";
 import { WritingAgentServiceV1 } from "@/agent/writing/service";
 import type { WebSearchPort } from "@/agent/writing/session/services";
 import { createKilnMobileAgentSession } from "@/agent/writing/session/session";
@@ -9,7 +10,6 @@ import type { ModelAccess } from "./compose-models";
 import { composeProposals } from "./compose-proposals";
 import type { AppStorage } from "./compose-storage";
 import { composeTeams } from "./compose-teams";
-import { AgentQuestionService } from "./questions/service";
 import { createHeadlessExecutionHost } from "./runs/execution/headless-host";
 import { type AgentExecutionHost, createForegroundExecutionHost } from "./runs/execution/host";
 
@@ -22,17 +22,18 @@ export function composeAgent(
 ) {
   const { agentState, resourceState, workspacePort } = composeProposals(storage);
   const attachments = new PlatformPromptAttachments(platform);
+  const questions = new AgentQuestionBrokerV1(agentState);
   const session = createKilnMobileAgentSession(keys, {
     platform,
     usage: modelUsage,
     attachments,
     webSearch,
+    questions,
     createSpawnSubagentTool,
   });
   const agentTeams = composeTeams(platform, storage, { keys, modelUsage });
   const agent = new WritingAgentServiceV1(session, {
     workspacePort,
-    agentStatePort: agentState,
     libraryManagement: {
       createDelegation: (request) =>
         createLibraryDelegation(request, {
@@ -50,7 +51,7 @@ export function composeAgent(
     agentTeams,
     agentState,
     resourceState,
-    questions: new AgentQuestionService(agentState, agent),
+    questions,
     executionHost: createPlatformAgentExecutionHost(platform),
   };
 }

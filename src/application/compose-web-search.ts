@@ -35,9 +35,9 @@ export function composeWebSearch(
   };
   const resolver = () => webSearch.resolveRuntime();
   const webSearchPort: WebSearchPort = {
-    openRunWebSearch: ({ webSearchEnabled: mainEnabled = false, team, authorTexts }) =>
+    openRunWebSearch: ({ webSearchEnabled: mainEnabled = false, team, authorTexts, signal }) =>
       openRunWebSearch(
-        { resolver, mainEnabled, members: team?.definitions, authorTexts },
+        { resolver, mainEnabled, members: team?.definitions, authorTexts, signal },
         environment,
       ),
     webToolEventSummary,

@@ -1,4 +1,5 @@
 import type { LibraryManagementService } from "@/agent/library/service";
+import type { AgentQuestionBrokerV1 } from "@/agent/writing/questions/broker";
 import type { WritingAgentServiceV1 } from "@/agent/writing/service";
 import type { AgentResourceStatePort, AgentStatePort } from "@/domain/agent/state-port";
 import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
@@ -27,7 +28,6 @@ import type { UnsavedPreferencesJournal } from "@/storage/workspace/unsaved-pref
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import type { UnsentPromptsJournal } from "@/storage/workspace/unsent-prompts-journal";
 import type { BuildFacts } from "./official/state";
-import type { AgentQuestionService } from "./questions/service";
 import type { AgentExecutionHost } from "./runs/execution/host";
 import type { WithSyncWrite } from "./sync/with-sync-write";
 import type { WorkspaceService } from "./workspace/service";
@@ -71,6 +71,6 @@ export interface QuillmereService {
   readonly agent: Pick<WritingAgentServiceV1, "run" | "stop">;
   readonly agentState: AgentStatePort;
   readonly resourceState: AgentResourceStatePort;
-  readonly questions: AgentQuestionService;
+  readonly questions: Pick<AgentQuestionBrokerV1, "answer" | "cancel">;
   readonly executionHost: AgentExecutionHost;
 }

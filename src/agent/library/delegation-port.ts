@@ -31,9 +31,5 @@ export interface ManagerTask {
 export interface DelegatedRun {
   readonly spec: LibraryAgentRunSpec;
   /** Files a change as a proposal of the writing run. Null when the run was stopped. */
-  stage(
-    mutation: LibraryMutation,
-    toolCallId: string,
-    isCancelled: () => boolean,
-  ): Promise<LibraryProposal | null>;
+  stage(mutation: LibraryMutation, toolCallId: string): Promise<LibraryProposal | null>;
 }

@@ -130,12 +130,12 @@ class RunDelegation implements LibraryDelegation {
     const { runSettings } = spec;
     return {
       spec,
-      stage: (mutation, toolCallId, isCancelled) =>
+      stage: (mutation, toolCallId) =>
         this.stager.stage(
           { selection, runId, sessionId, assistantMessageId, runSettings },
           mutation,
           `${spec.runId}:${toolCallId}`,
-          isCancelled,
+          task.signal,
         ),
     };
   }

@@ -4,17 +4,18 @@ import { required } from "../../../tests/support/required";
 import { LibraryAgentEventMapper } from "./event-mapper";
 import { buildLibraryAgentTools } from "./tools/tool-set";
 
-function openMapper() {
-  return new LibraryAgentEventMapper(libraryRunSpec(), { now: () => 0 });
+function openMapper({ signal } = new AbortController()) {
+  return new LibraryAgentEventMapper(libraryRunSpec(), { now: () => 0 }, signal);
 }
 
 test("a write that ends after the stop gives no mutation", async () => {
   const tool = required(buildLibraryAgentTools(libraryRunSpec()).at(-1));
   const result = await tool.execute("c", { mode: "append", body: "续" });
   const call = { toolCallId: "c", toolName: tool.name, result, isError: false };
-  const mapper = openMapper();
+  const stop = new AbortController();
+  const mapper = openMapper(stop);
   expect(mapper.map({ type: "tool_execution_end", ...call })).toHaveLength(2);
-  mapper.cancelled = true;
+  stop.abort();
   expect(mapper.map({ type: "tool_execution_end", ...call })).toMatchObject([
     { event: { status: "cancelled", resultSummary: "运行已停止，迟到工具结果未形成新提案。" } },
   ]);

@@ -33,8 +33,6 @@ const MAX_TOOL_NAME_LENGTH = 120;
 
 /** Makes the events of one run, and ends them with exactly one "run-end" and one "end". */
 export class LibraryAgentEventMapper {
-  /** Set by a stop: no more text or mutations are passed on, and the end is "cancelled". */
-  cancelled = false;
   private sequence = 0;
   private ended = false;
   private readonly thinking = new KilnThinkingSummary();
@@ -42,6 +40,8 @@ export class LibraryAgentEventMapper {
   constructor(
     private readonly spec: Pick<LibraryAgentRunSpec, "runId" | "workspace" | "model">,
     private readonly clock: Pick<Clock, "now">,
+    /** Once it is aborted, no text or mutation is passed on, and the end is "cancelled". */
+    private readonly signal: AbortSignal,
   ) {}
 
   map(event: AgentEvent): LibraryAgentEvent[] {
@@ -95,6 +95,10 @@ export class LibraryAgentEventMapper {
   failure(failure?: unknown): LibraryAgentEvent[] {
     if (this.ended) return [];
     return this.cancelled ? this.end("cancelled") : this.end("failed", toAppError(failure));
+  }
+
+  private get cancelled(): boolean {
+    return this.signal.aborted;
   }
 
   private toolEnd(call: ToolEnd): LibraryAgentEvent[] {

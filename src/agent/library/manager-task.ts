@@ -1,5 +1,4 @@
 import type { AgentMessage } from "@/agent/loop/messages";
-import { onAbort } from "@/agent/transport/http/abort";
 import type { ApiKeySource } from "@/agent/writing/session/services";
 import type { LibraryAgentEvent, LibraryProcessEvent } from "@/domain/catalog/agent/events";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
@@ -40,18 +39,10 @@ export async function runLibraryManagerTask(input: LibraryManagerTask): Promise<
     activity: callbacks.activity,
   });
   const run = await input.runtime.prepare(input);
-  const { runId, model, runSettings } = run.spec;
+  const { model, runSettings } = run.spec;
   const { thinkingLevel } = runSettings;
   callbacks.activity({ type: "model", modelConfigId: model.id, label: model.label, thinkingLevel });
-  if (signal.aborted) throw stopped();
-
-  // No await from here to the stream's first pull: the session ignores a stop before that.
-  const stopListening = onAbort(signal, () => session.stop(runId));
-  try {
-    return await closingWords(session.run(run.spec), run, input);
-  } finally {
-    stopListening();
-  }
+  return closingWords(session.run(run.spec, signal), run, input);
 }
 
 /** The reply's text after the last tool call or retry. Stages each mutation before it reads on. */
@@ -70,7 +61,7 @@ async function closingWords(
       if (event.event.type === "tool-start" || event.event.type === "retry-scheduled") reply = [];
       callbacks.process(event.event);
     } else if (event.type === "mutation") {
-      const proposal = await stage(event.mutation, event.toolCallId, () => signal.aborted);
+      const proposal = await stage(event.mutation, event.toolCallId);
       if (proposal) callbacks.proposal(proposal);
     } else if (event.type === "end") {
       if (event.status === "completed") return summaryOf(reply);

@@ -47,8 +47,7 @@ export interface AttachedSkill {
 export interface LibraryAgentSession {
   /**
    * Lazy. It fails only when another run is active; any other failure is told by its "end" event.
-   * A consumer that stops reading ends the run.
+   * A consumer that stops reading ends the run, and so does the signal.
    */
-  run(spec: LibraryAgentRunSpec): AsyncIterable<LibraryAgentEvent>;
-  stop(runId: string): void;
+  run(spec: LibraryAgentRunSpec, signal: AbortSignal): AsyncIterable<LibraryAgentEvent>;
 }

@@ -10,7 +10,7 @@ import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attach
 import { runGuardedTurns } from "@/agent/toolkit/guarded-turns";
 import { createModelConnection } from "@/agent/toolkit/model-connection";
 import { retryNotice } from "@/agent/toolkit/retry-notice";
-import { failIfAborted, onAbort } from "@/agent/transport/http/abort";
+import { failIfAborted } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
 import { EventStream } from "@/agent/transport/stream/event-stream";
@@ -38,39 +38,28 @@ export class LibraryRun {
     ({ type }: LibraryAgentEvent) => type === "end",
     () => undefined,
   );
-  /** Ends the preparation, the agent, the waits before retries and the run's web search. */
-  private readonly controller = new AbortController();
 
   constructor(
-    readonly spec: LibraryAgentRunSpec,
+    private readonly spec: LibraryAgentRunSpec,
     private readonly services: LibrarySessionServices,
+    private readonly signal: AbortSignal,
   ) {
-    this.mapper = new LibraryAgentEventMapper(spec, services.platform.clock);
+    this.mapper = new LibraryAgentEventMapper(spec, services.platform.clock, signal);
   }
 
   async *events(): AsyncGenerator<LibraryAgentEvent, void> {
+    yield this.mapper.process({ type: "run-start" });
     try {
-      yield this.mapper.process({ type: "run-start" });
-      try {
-        void this.runTurns(yield* this.prepareAgent());
-      } catch (failure) {
-        this.emit(this.mapper.failure(failure));
-      }
-      for await (const event of this.queue) yield event;
-    } finally {
-      this.queue.end();
-      this.controller.abort();
+      void this.runTurns(yield* this.prepareAgent());
+    } catch (failure) {
+      this.emit(this.mapper.failure(failure));
     }
-  }
-
-  stop(): void {
-    this.mapper.cancelled = true;
-    this.controller.abort();
+    for await (const event of this.queue) yield event;
   }
 
   private async *prepareAgent(): AsyncGenerator<LibraryAgentEvent, PreparedAgent> {
     const { secrets, platform, attachments: images, idleTimeoutMs } = this.services;
-    const { signal } = this.controller;
+    const { signal } = this;
     const { model, runSettings, attachments = [], history, userMessage, sessionId } = this.spec;
     const workspace = parse(LibraryAgentWorkspaceSnapshotSchema, this.spec.workspace);
     const profile = parse(LibraryAgentProfileSchema, this.spec.profile);
@@ -100,9 +89,9 @@ export class LibraryRun {
     if (shared || !webSearch || !this.spec.webSearchEnabled) return shared;
     const { prompt = "", attachments, history } = this.spec;
     const authorTexts = authorTextsOf(prompt, attachments, history);
-    const handle = await webSearch.openRunWebSearch({ webSearchEnabled: true, authorTexts });
-    onAbort(this.controller.signal, () => handle.close());
-    return handle.mainSession;
+    const { signal } = this;
+    const run = { webSearchEnabled: true, authorTexts, signal } as const;
+    return (await webSearch.openRunWebSearch(run)).mainSession;
   }
 
   /** Not through the queue: the consumer saves a checkpoint before it asks for the next event. */
@@ -119,7 +108,7 @@ export class LibraryRun {
       {
         ...spec,
         secrets,
-        signal: this.controller.signal,
+        signal: this.signal,
         fixedTokens: estimateFixedTokens(equipment, spec),
         task: resolveContextTaskKind({ kind: "library", domain }),
         module: `${domain}-library`,
@@ -133,15 +122,13 @@ export class LibraryRun {
   }
 
   private async runTurns(prepared: PreparedAgent): Promise<void> {
-    const { mapper } = this;
-    const { signal } = this.controller;
+    const { mapper, signal } = this;
     try {
       await runGuardedTurns({
         ...prepared,
         runId: this.spec.runId,
         signal,
         retryPolicy: this.services.retryPolicy,
-        cancelled: () => mapper.cancelled,
         onEvent: (event) => this.emit(mapper.map(event)),
         onGivenUp: (failure) => this.emit(mapper.failure(failure)),
         onAssistantMessageEnded: (reply, turn) => this.reportUsage(reply, turn),
@@ -158,7 +145,7 @@ export class LibraryRun {
     const { runId, model, workspace, delegatedMember } = this.spec;
     const { usage, activity, platform } = this.services;
     const counts = childUsage(reply, turn, model.id);
-    if (counts && !this.controller.signal.aborted) activity?.(counts);
+    if (counts && !this.signal.aborted) activity?.(counts);
     const record = modelUsageObservation(reply, model, {
       id: `${runId}:${turn.turnId}:attempt:${turn.attempt}`,
       occurredAt: new Date(platform.clock.now()).toISOString(),

@@ -18,8 +18,9 @@ async function setUp() {
     { type: "end", status: "completed" },
   ];
   const session: LibraryAgentSession = {
-    async *run({ runId, profile }) {
+    async *run({ runId, profile }, signal) {
       log.push(`started ${profile.domain}`);
+      signal.addEventListener("abort", () => log.push("stopped"));
       try {
         yield { type: "text-delta", delta: "别的", runId: "other", domain, libraryId };
         for (const payload of payloads) yield { ...payload, runId, domain, libraryId };
@@ -27,7 +28,6 @@ async function setUp() {
         log.push("closed");
       }
     },
-    stop: () => void log.push("stopped"),
   };
   const input: LibraryRunInput = {
     selection: entry,

@@ -30,16 +30,10 @@ export interface LibraryRunInput
   beforeMutation?(): Promise<void>;
 }
 
-interface ActiveRun {
-  readonly id: string;
-  cancelled: boolean;
-  sessionStarted: boolean;
-}
-
 /** Runs a library's agent, one run at a time, and stages the changes that it asks for. */
 export class LibraryManagementService {
   private readonly stager: LibraryProposalStager;
-  private active: ActiveRun | null = null;
+  private active: { readonly runId: string; readonly stop: AbortController } | undefined;
 
   constructor(
     private readonly libraries: LibraryManagementRepository,
@@ -54,35 +48,31 @@ export class LibraryManagementService {
     if (this.active) throw new QuillmereError("busy", "已有一个资料库任务正在运行。");
     const { runId, selection } = input;
     const tags = { runId, domain: selection.domain, libraryId: selection.libraryId };
-    const run: ActiveRun = { id: runId, cancelled: false, sessionStarted: false };
-    this.active = run;
+    const stop = new AbortController();
+    const { signal } = stop;
+    this.active = { runId, stop };
     try {
       const { context } = await this.libraries.load(selection);
       const settings = await this.libraries.loadSettings();
-      if (run.cancelled) {
+      if (signal.aborted) {
         yield { ...tags, type: "end", status: "cancelled" };
         return;
       }
-      const spec = runSpec(input, context, settings);
-      run.sessionStarted = true;
-      for await (const event of this.session.run(spec)) {
+      for await (const event of this.session.run(runSpec(input, context, settings), signal)) {
         if (!hasTags(event, tags)) continue;
         if (event.type !== "mutation") yield event;
-        else if (!run.cancelled) {
-          const outcome = await this.stage(input, event.mutation, event.toolCallId, run);
+        else if (!signal.aborted) {
+          const outcome = await this.stage(input, event.mutation, event.toolCallId, signal);
           if (outcome) yield { ...tags, ...outcome };
         }
       }
     } finally {
-      this.active = null;
+      this.active = undefined;
     }
   }
 
   stop(runId: string): void {
-    const run = this.active;
-    if (run?.id !== runId) return;
-    run.cancelled = true;
-    if (run.sessionStarted) this.session.stop(runId);
+    if (this.active?.runId === runId) this.active.stop.abort();
   }
 
   /** A change that can't be staged is a warning: the run goes on. */
@@ -90,11 +80,11 @@ export class LibraryManagementService {
     input: LibraryRunInput,
     mutation: LibraryMutation,
     toolCallId: string,
-    run: ActiveRun,
+    signal: AbortSignal,
   ) {
     try {
       await input.beforeMutation?.();
-      const proposal = await this.stager.stage(input, mutation, toolCallId, () => run.cancelled);
+      const proposal = await this.stager.stage(input, mutation, toolCallId, signal);
       return proposal && ({ type: "proposal", proposal } as const);
     } catch (failure) {
       return { type: "warning", message: toAppError(failure).message } as const;

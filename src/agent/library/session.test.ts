@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { onAbort } from "@/agent/transport/http/abort";
 import type { WebSearchSession } from "@/agent/web-search/session";
 import type { RunWebSearchHandle } from "@/agent/writing/session/services";
 import type { LibraryAgentEvent } from "@/domain/catalog/agent/events";
@@ -45,15 +46,18 @@ function openSession({ getApiKey = async () => "key", ...options }: Setup = {}) 
     },
   );
   const model = modelConfig("test-model", { baseUrl: server.baseUrl });
-  const start = (changes: Partial<LibraryAgentRunSpec> = {}) =>
-    session.run(libraryRunSpec({ model, ...changes }));
+  let stop = new AbortController();
+  const start = (changes: Partial<LibraryAgentRunSpec> = {}) => {
+    stop = new AbortController();
+    return session.run(libraryRunSpec({ model, ...changes }), stop.signal);
+  };
 
   /** Reads a run to its end, and checks what must hold of every run. */
   async function run(changes: Partial<LibraryAgentRunSpec> = {}, stopAt?: string) {
     const events: LibraryAgentEvent[] = [];
     for await (const event of start(changes)) {
       events.push(event);
-      if (kindOf(event) === stopAt) session.stop("run");
+      if (kindOf(event) === stopAt) stop.abort();
     }
     const process = events.flatMap((event) =>
       event.type === "process" ? [parse(agentProcessEventSchema, event.event)] : [],
@@ -64,7 +68,7 @@ function openSession({ getApiKey = async () => "key", ...options }: Setup = {}) 
     expect(kinds.slice(kinds.indexOf("run-end"))).toEqual(["run-end", "end"]);
     return { events, kinds, process, end: events.at(-1) };
   }
-  return { session, start, run, usage };
+  return { start, run, usage };
 }
 
 function kindOf(event: LibraryAgentEvent): string {
@@ -122,10 +126,13 @@ test("web tools come only with the run's switch, and their session ends with the
   server.reply("没搜。", "搜过了。");
   let closed = 0;
   const mainSession = { providerId: "deepseek", maxResults: 5, queryHint: "" } as WebSearchSession;
-  const handle: Partial<RunWebSearchHandle> = { mainSession, close: () => void closed++ };
+  const handle: Partial<RunWebSearchHandle> = { mainSession };
   const { run } = openSession({
     webSearch: {
-      openRunWebSearch: async () => handle as RunWebSearchHandle,
+      async openRunWebSearch({ signal }) {
+        onAbort(signal, () => void closed++);
+        return handle as RunWebSearchHandle;
+      },
       webToolEventSummary: () => undefined,
     },
   });
@@ -195,9 +202,8 @@ test.each([
 
 test("one run at a time; a consumer that leaves ends the request and frees the session", async () => {
   server.reply({ text: "写到一半", cut: "hang" }, "好了。");
-  const { start, run, session } = openSession();
+  const { start, run } = openSession();
   for await (const event of start()) {
-    session.stop("another");
     if (event.type !== "text-delta") continue;
     await expect(run()).rejects.toThrow("已有一个资料库任务正在运行。");
     break;

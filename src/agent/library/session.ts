@@ -1,3 +1,4 @@
+import { controllerFollowing } from "@/agent/transport/http/abort";
 import type { ApiKeySource } from "@/agent/writing/session/services";
 import { QuillmereError } from "@/domain/core/app-error";
 import { LibraryRun } from "./run";
@@ -8,19 +9,18 @@ export function createKilnLibraryAgentSession(
   secrets: ApiKeySource,
   options: LibraryAgentSessionOptions,
 ): LibraryAgentSession {
-  let active: LibraryRun | undefined;
+  let isRunning = false;
   return {
-    async *run(spec) {
-      if (active) throw new QuillmereError("busy", "已有一个资料库任务正在运行。");
-      active = new LibraryRun(spec, { ...options, secrets });
+    async *run(spec, stop) {
+      if (isRunning) throw new QuillmereError("busy", "已有一个资料库任务正在运行。");
+      isRunning = true;
+      const controller = controllerFollowing(stop);
       try {
-        yield* active.events();
+        yield* new LibraryRun(spec, { ...options, secrets }, controller.signal).events();
       } finally {
-        active = undefined;
+        controller.abort();
+        isRunning = false;
       }
-    },
-    stop(runId) {
-      if (active?.spec.runId === runId) active.stop();
     },
   };
 }

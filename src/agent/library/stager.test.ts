@@ -10,6 +10,8 @@ import {
 } from "../../../tests/support/storage/libraries";
 import { LibraryProposalStager } from "./stager";
 
+const RUNNING = new AbortController().signal;
+
 async function setUp(approvalMode = "ask") {
   const made = await deviceWithLibrary();
   const { libraries, storage, overview: selection } = made;
@@ -20,8 +22,8 @@ async function setUp(approvalMode = "ask") {
     ...made,
     stager,
     request,
-    stage: (mutation: LibraryMutation, callId: string, isStopped = () => false) =>
-      stager.stage(request, mutation, callId, isStopped),
+    stage: (mutation: LibraryMutation, callId: string) =>
+      stager.stage(request, mutation, callId, RUNNING),
     stored: () => libraries.loadProposals(selection, "session"),
   };
 }
@@ -69,12 +71,20 @@ test.each([
 });
 
 test.each([
-  ["while the library is read", [true], []],
-  ["while the proposal is saved", [false, true], ["rejected"]],
-])("a run stopped %s leaves nothing pending or applied", async (_, answers, statuses) => {
-  const { stage, stored, entry } = await setUp("auto");
-  const isStopped = () => answers.shift() ?? true;
-  expect(await stage(editMutation(entry, "旧文", "一"), "a", isStopped)).toBeNull();
+  ["loadDocument", []],
+  ["saveProposal", ["rejected"]],
+])("a run stopped during %s leaves nothing pending or applied", async (step, statuses) => {
+  const { request, stored, entry, libraries, storage } = await setUp("auto");
+  const stop = new AbortController();
+  const stopping = new Proxy(libraries, {
+    get(target, member) {
+      if (member === step) stop.abort();
+      return Reflect.get(target, member);
+    },
+  });
+  const stager = new LibraryProposalStager(stopping, storage.files.now);
+  const mutation = editMutation(entry, "旧文", "一");
+  expect(await stager.stage(request, mutation, "a", stop.signal)).toBeNull();
   expect((await stored()).map(({ status }) => status)).toEqual(statuses);
 });
 
@@ -83,7 +93,7 @@ test("another library than the run's, and a built-in one, are refused", async ()
   const selection = await addLibrary(storage, { ...STYLE_SKILLS, isBuiltin: true });
   const mutation = createMutation(selection, "甲");
   await expect(stage(mutation, "a")).rejects.toThrow("不在本轮可写范围内");
-  await expect(stager.stage({ ...request, selection }, mutation, "a", () => false)).rejects.toThrow(
+  await expect(stager.stage({ ...request, selection }, mutation, "a", RUNNING)).rejects.toThrow(
     "不可写",
   );
 });

@@ -39,7 +39,7 @@ export class LibraryProposalStager {
     request: LibraryStageRequest,
     asked: LibraryMutation,
     toolCallId: string,
-    isStopped: () => boolean,
+    signal: AbortSignal,
   ): Promise<LibraryProposal | null> {
     const { selection, runId, sessionId, assistantMessageId } = request;
     if (asked.domain !== selection.domain || asked.libraryId !== selection.libraryId) {
@@ -52,7 +52,7 @@ export class LibraryProposalStager {
     const mutation = asEditIfCreated(asked, ofReply);
     const target = libraryMutationSelection(mutation);
     const document = await this.libraries.loadDocument(target);
-    if (isStopped()) return null;
+    if (signal.aborted) return null;
     if (document.readOnly) {
       throw new QuillmereError("storage", "目标资料库或条目不可写，本次智能体变更未进入审阅。");
     }
@@ -80,7 +80,7 @@ export class LibraryProposalStager {
     });
     await this.libraries.saveProposal(proposal);
 
-    if (isStopped()) {
+    if (signal.aborted) {
       await this.libraries.rejectProposal(target, proposal.id);
       return null;
     }

@@ -60,7 +60,7 @@ export function runChildAgent(
   const { platform, webToolSummary, usage, retryPolicy } = options;
   const { thinkingLevel } = runSettings;
   run.emit({ type: "model", modelConfigId: config.id, label: config.label, thinkingLevel });
-  const projector = createChildEventProjector({ ...spec, model: config }, run, {
+  const project = createChildEventProjector({ ...spec, model: config }, run, {
     clock: platform.clock,
     webToolSummary,
     directToolName,
@@ -72,7 +72,7 @@ export function runChildAgent(
     retry: connection,
     retryPolicy,
     task,
-    projector,
+    project,
     usage,
     now,
     finalSummary,

@@ -13,10 +13,5 @@ export function interceptedExecutor(
     ),
     fork: () => interceptedExecutor(executor.fork(), intercept),
     consumeProposal: (toolCallId) => executor.consumeProposal(toolCallId),
-    stageQuestion: (question, signal) => executor.stageQuestion(question, signal),
-    waitForAnswer: (question, signal) => executor.waitForAnswer(question, signal),
-    answerQuestion: (runId, answer) => executor.answerQuestion(runId, answer),
-    cancelQuestion: (runId, id, reason) => executor.cancelQuestion(runId, id, reason),
-    cancelQuestions: (runId, reason) => executor.cancelQuestions(runId, reason),
   };
 }

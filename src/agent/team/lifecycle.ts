@@ -9,7 +9,6 @@ import {
   type TurnState,
 } from "@/agent/loop/retry/turn-retries";
 import { retryNotice } from "@/agent/toolkit/retry-notice";
-import { onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
@@ -37,7 +36,7 @@ export interface AgentLifecycleInput {
   readonly retryPolicy?: RetryPolicy | undefined;
   /** The first user message. */
   readonly task: string;
-  readonly projector: ChildEventProjector;
+  readonly project: ChildEventProjector;
   readonly usage: ModelUsageRecorder;
   readonly now: () => string;
   /** For a child that gives its result through a tool, not as its last reply. */
@@ -49,14 +48,12 @@ export interface AgentLifecycleInput {
  * until the agent has ended, so that no request outlives its task.
  */
 export async function runAgentLifecycle(input: AgentLifecycleInput): Promise<SubagentOutcome> {
-  const { run, projector } = input;
+  const { run } = input;
   const turns = new ChildTurns(input);
-  const stopListening = onAbort(run.signal, () => projector.requestCancellation());
   const work = turns.runToEnd();
   await Promise.race([work, run.stopped]);
   const outcome = run.complete(turns.outcome());
   await work;
-  stopListening();
   return outcome;
 }
 
@@ -117,9 +114,10 @@ class ChildTurns {
   }
 
   private observe(event: AgentEvent): void {
-    const { run, projector, modelConfig, finalSummary } = this.input;
+    const { run, project, modelConfig, finalSummary } = this.input;
     if (!run.accepting()) return;
-    projector.project(event);
+    project(event);
+    if (event.type === "tool_execution_end") this.guard.noteResult(event);
     const reply = endedReply(event);
     if (!reply) return;
     if (isFailedReply(reply) || reply.errorMessage) {

@@ -78,13 +78,8 @@ function buildMemberTools(
   webSession: WebSearchSession | undefined,
 ): readonly AgentTool[] {
   const { context, task, run } = child;
-  const { proposal, question, transportDiagnostic, platform, bookState } = context.options;
-  const host: WritingToolHost = {
-    proposal,
-    question,
-    transportDiagnostic,
-    clock: platform.clock,
-  };
+  const { proposal, ask, transportDiagnostic, platform, bookState } = context.options;
+  const host: WritingToolHost = { proposal, ask, transportDiagnostic, clock: platform.clock };
   const own = createKilnWritingAgentTools(spec, forkExecutor(child), host, bookState);
   const { agentMode } = task.entry.definition;
   return applySubagentAgentMode(withWebSearchTool(own, webSession), agentMode).map((tool) =>

@@ -17,10 +17,7 @@ import { usageStatus } from "@/domain/models/usage-records";
 import type { Clock } from "@/platform/platform";
 import type { ChildRun } from "./child-run";
 
-export interface ChildEventProjector {
-  project(event: AgentEvent): void;
-  requestCancellation(): void;
-}
+export type ChildEventProjector = (event: AgentEvent) => void;
 
 export interface ChildProjectionOptions {
   readonly clock: Pick<Clock, "now">;
@@ -35,16 +32,13 @@ export function createChildEventProjector(
   { clock, webToolSummary, directToolName }: ChildProjectionOptions,
 ): ChildEventProjector {
   const mapper = new KilnWritingAgentEventMapperV1(childSpec, clock, webToolSummary);
-  return {
-    project(event) {
-      const direct = textActivity(event) ?? directToolActivity(event, directToolName);
-      if (direct) return run.emit(direct);
-      for (const mapped of mapper.map(event)) {
-        const activity = childProcessActivity(mapped);
-        if (activity) run.emit(activity);
-      }
-    },
-    requestCancellation: () => mapper.requestCancellation(),
+  return (event) => {
+    const direct = textActivity(event) ?? directToolActivity(event, directToolName);
+    if (direct) return run.emit(direct);
+    for (const mapped of mapper.map(event)) {
+      const activity = childProcessActivity(mapped);
+      if (activity) run.emit(activity);
+    }
   };
 }
 

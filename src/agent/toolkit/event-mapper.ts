@@ -43,7 +43,6 @@ export class KilnWritingAgentEventMapperV1 {
   private sequence = 0;
   private started = false;
   private ended = false;
-  private cancelled = false;
   /** Of the text passed on in this attempt of a turn, which a retry takes back. */
   private attemptTextLength = 0;
   private readonly thinking = new KilnThinkingSummary();
@@ -52,6 +51,8 @@ export class KilnWritingAgentEventMapperV1 {
     private readonly run: MappedRun,
     private readonly clock: Pick<Clock, "now">,
     private readonly webToolSummary?: WebToolSummary,
+    /** Once it is aborted, no text is passed on, and the loop's end counts as "cancelled". */
+    private readonly signal?: AbortSignal,
   ) {}
 
   map(event: AgentEvent): WritingAgentEvent[] {
@@ -75,11 +76,6 @@ export class KilnWritingAgentEventMapperV1 {
       default:
         return [];
     }
-  }
-
-  /** From now on no text is passed on, and the loop's end counts as "cancelled". */
-  requestCancellation(): void {
-    this.cancelled = true;
   }
 
   startIfNeeded(): WritingAgentEvent[] {
@@ -139,6 +135,10 @@ export class KilnWritingAgentEventMapperV1 {
   libraryProcess(event: AgentProcessEvent, idPrefix: string, label: string): WritingAgentEvent[] {
     if (this.isOver) return [];
     return delegatedPayloads(event, idPrefix, label).map((payload) => this.event(payload));
+  }
+
+  private get cancelled(): boolean {
+    return this.signal?.aborted === true;
   }
 
   private get isOver(): boolean {

@@ -1,4 +1,5 @@
 import type { Agent } from "@/agent/loop/agent";
+import type { AgentEvent } from "@/agent/loop/events";
 import { isFailedReply, toolCallsOf, userTextMessage } from "@/agent/loop/messages";
 import { type JsonRecord, parsedJson, record } from "@/agent/transport/http/json-values";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
@@ -13,10 +14,15 @@ export interface ReplyGuard {
    * of no use. A model that `hasResult`, as by a tool, may end with an empty reply.
    */
   inspect(reply: AssistantMessage, hasResult?: boolean): ReplyVerdict;
+  /** A call that brings something new is progress: the cuts before it no longer count. */
+  noteResult(call: ToolEnd): void;
 }
+
+type ToolEnd = Extract<AgentEvent, { readonly type: "tool_execution_end" }>;
 
 export interface ReplyGuardRules {
   readonly cutRecoveries: number;
+  /** How to go on. What has happened is told before it. */
   readonly afterCutReply: string;
   readonly afterEmptyReply: string;
 }
@@ -26,10 +32,12 @@ const AFTER_CALL_IN_TEXT =
 
 /**
  * In one run, asks the model to go on once after an empty reply, once after one that wrote a tool
- * call as text, and some times after a cut one.
+ * call as text, and some times in a row after a cut one.
  */
 export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardRules): ReplyGuard {
   let cutRecoveries = 0;
+  /** A model that reads the same text again before each cut would go on for ever. */
+  const results = new Set<string>();
   const nudges = new Set<string>();
   /** The last call was only written as text, and no real one has followed. */
   let owesCall = false;
@@ -39,7 +47,7 @@ export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardR
       if (reply.stopReason === "length") {
         if (cutRecoveries >= rules.cutRecoveries) return "cut-off";
         cutRecoveries += 1;
-        agent.steer(userTextMessage(rules.afterCutReply));
+        agent.steer(userTextMessage(`${cutNotice(reply)}${rules.afterCutReply}`));
         return "continue";
       }
       if (hasResult || toolCallsOf(reply).length > 0) {
@@ -53,7 +61,18 @@ export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardR
       agent.steer(userTextMessage(nudge));
       return "continue";
     },
+    noteResult({ isError, result }) {
+      const told = JSON.stringify(result);
+      if (isError || results.has(told)) return;
+      results.add(told);
+      cutRecoveries = 0;
+    },
   };
+}
+
+function cutNotice(reply: AssistantMessage): string {
+  const lost = toolCallsOf(reply).length > 0 ? "：其中的工具调用没有执行，内容没有保存" : "";
+  return `上一条回复超过了模型单次输出上限，被截断${lost}。`;
 }
 
 function nudgeAfter(reply: AssistantMessage, rules: ReplyGuardRules): string | undefined {

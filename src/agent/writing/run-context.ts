@@ -1,5 +1,4 @@
 import type { LibraryDelegation } from "@/agent/library/delegation-port";
-import type { AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import type { AgentRunSettings, ContextCompactionRun } from "@/domain/agent/run-request";
 import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
@@ -46,7 +45,4 @@ export interface WritingAgentSessionPort {
    * A consumer that stops reading ends the run, and so does the signal.
    */
   run(context: WritingAgentRunContext, signal: AbortSignal): AsyncIterable<WritingAgentEvent>;
-  /** Whether a waiting question took the answer. */
-  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean;
-  cancelQuestion(runId: string, questionId: string, reason: string): boolean;
 }

@@ -35,12 +35,9 @@ function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
           session.closed += 1;
         }
       },
-      answerQuestion: () => true,
-      cancelQuestion: () => true,
     },
     {
       workspacePort: workspacePort as AgentWorkspacePort,
-      agentStatePort: { stageQuestion: async (question) => question },
       clock: { now: () => 0 },
       libraryManagement: { createDelegation: async () => undefined },
       agentTeams: { resolve: async () => ({ definitions: [], models: [], parallel: false }) },
@@ -86,8 +83,6 @@ test("a second run is refused until the first has ended, also by being abandoned
   await first.next();
   const second = runRequest("short", { runId: "run_2" });
   await expect(drain(service.run(second))).rejects.toThrow("已有一个生成任务正在运行。");
-  expect(service.cancelQuestion("run_2", "question_1", "")).toBe(false);
-  expect(service.cancelQuestion("run_1", "question_1", "")).toBe(true);
 
   await first.return();
   expect(session.closed).toBe(1);

@@ -1,8 +1,6 @@
 import type { LibraryDelegation } from "@/agent/library/delegation-port";
-import type { AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import type { WritingAgentRunRequest } from "@/domain/agent/run-request";
-import type { AgentQuestionState } from "@/domain/agent/state-port";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
@@ -14,7 +12,6 @@ import type { WritingAgentRunContext, WritingAgentSessionPort } from "./run-cont
 
 export interface WritingAgentServiceOptions {
   readonly workspacePort: AgentWorkspacePort;
-  readonly agentStatePort: Pick<AgentQuestionState, "stageQuestion">;
   readonly clock: Pick<Clock, "now">;
   readonly agentTeams: { resolve(workspaceType: WorkspaceType): Promise<ResolvedAgentTeam> };
   readonly libraryManagement: {
@@ -53,15 +50,6 @@ export class WritingAgentServiceV1 {
     if (this.active?.runId === runId) this.active.stop.abort();
   }
 
-  /** False when no question of an active run took the answer. */
-  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
-    return this.active?.runId === runId && this.session.answerQuestion(runId, answer);
-  }
-
-  cancelQuestion(runId: string, questionId: string, reason: string): boolean {
-    return this.active?.runId === runId && this.session.cancelQuestion(runId, questionId, reason);
-  }
-
   withGateway(context: WritingAgentRunContext): WritingAgentRunContext {
     const { runId, projectId, workspaceType, runtimeContext } = context;
     if (context.toolNames.length === 0 || !projectId || !workspaceType) return context;
@@ -74,7 +62,6 @@ export class WritingAgentServiceV1 {
       materialRevisions: materials.flatMap(({ runtimeId, revision }) =>
         revision === undefined ? [] : [{ runtimeId, revision }],
       ),
-      questionState: this.options.agentStatePort,
     });
     return { ...context, toolExecutor };
   }

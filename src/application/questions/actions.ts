@@ -1,3 +1,4 @@
+import type { AgentQuestionBrokerV1 } from "@/agent/writing/questions/broker";
 import { isBlocked, isQuestionBusy } from "@/application/busy-flags";
 import type { WorkspaceGate } from "@/application/gate";
 import { BUSY, DONE, type Outcome } from "@/application/outcome";
@@ -10,7 +11,6 @@ import {
   cancelAgentQuestion,
 } from "@/domain/agent/questions/state";
 import { QuillmereError } from "@/domain/core/app-error";
-import type { AgentQuestionService } from "./service";
 
 export interface AgentQuestionActions {
   submitAgentQuestionAnswer(
@@ -26,7 +26,7 @@ interface AgentQuestionActionsOptions {
   readonly store: StoreAccess;
   readonly gate: WorkspaceGate;
   readonly loader: AgentStateLoader;
-  readonly questions: AgentQuestionService;
+  readonly questions: Pick<AgentQuestionBrokerV1, "answer" | "cancel">;
   now(): string;
 }
 
@@ -76,7 +76,7 @@ export function createAgentQuestionActions({
       return settle(
         questionSetId,
         "answered",
-        () => questions.answerAgentQuestion(answer),
+        () => questions.answer(answer),
         (state) => answerAgentQuestion(state, answer).state,
       );
     },
@@ -88,7 +88,7 @@ export function createAgentQuestionActions({
       return settle(
         id,
         "cancelled",
-        () => questions.cancelAgentQuestion(id, reason),
+        () => questions.cancel(id, reason),
         (state) => cancelAgentQuestion(state, id, reason).state,
       );
     },

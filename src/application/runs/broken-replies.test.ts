@@ -33,7 +33,7 @@ function skipRetryWaits(app: AgentApp): void {
   onRetry(app, () => vi.advanceTimersByTime(LONGEST_RETRY_WAIT_MS));
 }
 
-/** One end, nothing left open, all of it on disk, and room for the next prompt. */
+/** One end, nothing left open, all of it on disk, and a next prompt whose model knows the text. */
 async function expectCleanEnd(app: AgentApp, status: string, text: string): Promise<void> {
   expect([app.reply.status, shownText(app) ?? ""]).toEqual([status, text]);
   expect(eventsOf(app, "run-end")).toHaveLength(1);
@@ -45,6 +45,7 @@ async function expectCleanEnd(app: AgentApp, status: string, text: string): Prom
 
   app.server.reply("好。");
   await app.state.sendPrompt("继续");
+  expect(JSON.stringify(app.server.requests.at(-1)?.body)).toContain(text);
   expect(app.reply).toMatchObject({ status: "complete", content: "好。" });
 }
 
@@ -76,6 +77,12 @@ test.each<[string, ScriptedReply[], string, string]>([
     ],
     "complete",
     "雨一直下。",
+  ],
+  [
+    "three texts over the output limit",
+    ["雨一直", "下到", "天亮"].map((part) => ({ text: part, finishReason: "length" })),
+    "error",
+    "雨一直下到天亮",
   ],
   ["a tool call that can't be read", [halfCall, "雨。"], "complete", "雨。"],
   ["an empty reply", ["", "雨。"], "complete", "雨。"],

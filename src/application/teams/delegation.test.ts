@@ -250,7 +250,7 @@ test.each<[string, ChildReply[], RegExp]>([
   ["two cut replies are continued", [CUT, CUT, "，好了"], /^写到一半写到一半，好了$/],
   ["a text before a tool call is not", [CUT, LOOK, "好了"], /^好了$/],
   ["a cut text without its end is no result", [CUT, "", ""], /没有生成可交接的摘要。$/],
-  ["a third cut ends it, whatever lay between", [CUT, LOOK, CUT, CUT], /连续 3 次超过/],
+  ["a third cut with nothing new between ends it", [CUT, LOOK, CUT, LOOK, CUT, CUT], /连续 3 次/],
   ["a failure outranks earlier text", [{ ...LOOK, text: "先读" }, { status: 400 }], /HTTP 400/],
   [
     "a long summary keeps whole characters",

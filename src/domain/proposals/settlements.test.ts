@@ -47,7 +47,9 @@ test("the next turn learns of a stopped prompt, and of a reply whose every chang
     renderProposalSettlements(collectProposalSettlements(messages, noProposals));
   const [prompt, reply] = chatTurn(2, { status: "cancelled" });
   const stopped = [...chatTurn(1), { ...prompt, content: "第一节和第四节都加长" }, reply];
-  expect(tell(stopped)).toMatch(/^【中断的请求】\n.*\n- 第一节和第四节都加长$/);
+  expect(tell(stopped)).toMatch(
+    /^【中断的请求】\n.*\n- 第一节和第四节都加长\n.*没有写完.*结尾是：\n答2$/,
+  );
   expect(tell([...stopped, ...chatTurn(3)])).toBe("");
 
   const refusal = {

@@ -1,5 +1,5 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { unfinishedPrompts } from "@/domain/conversation/unfinished-prompts";
+import { unfinishedPrompts, unfinishedReplyEnd } from "@/domain/conversation/unfinished-prompts";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
 
@@ -30,6 +30,8 @@ export interface ProposalSettlementReport {
   readonly items: readonly ProposalSettlementItem[];
   readonly omittedCount?: number;
   readonly unfinishedPrompts?: readonly string[];
+  /** The end of what was answered to them. */
+  readonly unfinishedReplyEnd?: string;
 }
 
 export interface SettlementCandidate {
@@ -54,6 +56,7 @@ export function collectProposalSettlements(
     );
   const all = [...settled, ...refusedChanges(messages.at(-1))];
   const unfinished = unfinishedPrompts(messages);
+  const replyEnd = unfinishedReplyEnd(messages);
   if (all.length + unfinished.length === 0) return undefined;
   const items = all.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
   const omittedCount = all.length - items.length;
@@ -61,6 +64,7 @@ export function collectProposalSettlements(
     items,
     ...(omittedCount > 0 && { omittedCount }),
     ...(unfinished.length > 0 && { unfinishedPrompts: unfinished }),
+    ...(replyEnd !== "" && { unfinishedReplyEnd: replyEnd }),
   };
 }
 
@@ -146,12 +150,21 @@ export function renderProposalSettlements(report: ProposalSettlementReport | und
   return [renderUnfinishedPrompts(report), renderItems(report)].filter(Boolean).join("\n");
 }
 
-function renderUnfinishedPrompts({ unfinishedPrompts = [] }: ProposalSettlementReport): string {
+function renderUnfinishedPrompts({
+  unfinishedPrompts = [],
+  unfinishedReplyEnd,
+}: ProposalSettlementReport): string {
   if (unfinishedPrompts.length === 0) return "";
   return [
     "【中断的请求】",
     "用户的以下请求在完成之前中断了，不在对话历史里。用户说“继续”时指的就是它；已经完成的部分以处理结果和当前内容为准：",
     ...unfinishedPrompts.map((prompt) => `- ${prompt}`),
+    ...(unfinishedReplyEnd
+      ? [
+          "当时的回复没有写完，用户看得到已经写出的部分。要接着写时从它的结尾继续，不要重复。它的结尾是：",
+          unfinishedReplyEnd,
+        ]
+      : []),
   ].join("\n");
 }
 

@@ -17,31 +17,30 @@ export interface RunWebSearchOptions {
   readonly members?: readonly SubagentDefinition[] | undefined;
   /** Whose addresses may be opened. */
   readonly authorTexts?: readonly string[];
+  /** The run's. It ends all calls. */
+  readonly signal: AbortSignal;
 }
 
 /** Never fails: without usable settings the run goes without web tools. */
 export async function openRunWebSearch(
-  { resolver, mainEnabled, members, authorTexts }: RunWebSearchOptions,
+  { resolver, mainEnabled, members, authorTexts, signal }: RunWebSearchOptions,
   environment: WebSearchEnvironment,
 ): Promise<RunWebSearchHandle> {
   const isWanted = mainEnabled || subagentsNeedWebSearch(members);
   const runtime = isWanted ? await resolver().catch(() => undefined) : undefined;
   if (!runtime) return handleOf(undefined, undefined);
-  const closing = new AbortController();
-  const session = createWebSearchSession(runtime, environment, closing.signal, authorTexts);
-  return handleOf(session, mainEnabled ? session : undefined, () => closing.abort());
+  const session = createWebSearchSession(runtime, environment, signal, authorTexts);
+  return handleOf(session, mainEnabled ? session : undefined);
 }
 
 function handleOf(
   session: WebSearchSession | undefined,
   mainSession: WebSearchSession | undefined,
-  close = () => {},
 ): RunWebSearchHandle {
   return {
     session,
     mainSession,
     withWebSearchTool: (tools) => withWebSearchTool(tools, mainSession),
     withWebSearchPrompt,
-    close,
   };
 }

@@ -234,12 +234,14 @@ test("requests on one key are spaced, and other keys do not wait", async () => {
   expect(waits).toEqual([200, 400]);
 });
 
-test("a run has a session only when someone may search, and closing it ends its calls", async () => {
+test("a run has a session only when someone may search, and its stop ends its calls", async () => {
   const { runtime, environment } = start();
+  const stop = new AbortController();
+  const { signal } = stop;
   const members = [{ enabled: true, webSearchMode: "on" } as SubagentDefinition];
   const open = (options: object) =>
     openRunWebSearch(
-      { resolver: async () => runtime, mainEnabled: false, ...options },
+      { resolver: async () => runtime, mainEnabled: false, signal, ...options },
       environment,
     );
   expect((await open({})).session).toBeUndefined();
@@ -252,7 +254,7 @@ test("a run has a session only when someone may search, and closing it ends its 
   server.next({ delayMs: Infinity });
   const hanging = handle.session?.fetchPage(PAGE);
   await requestArrived();
-  handle.close();
+  stop.abort();
   await expect(hanging).rejects.toMatchObject({ name: "AbortError" });
   await expect(handle.session?.fetchPage(PAGE)).rejects.toMatchObject({ name: "AbortError" });
   expect(server.requests).toHaveLength(1);

@@ -3,7 +3,7 @@ import type { SessionOptions } from "@/agent/writing/session/services";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import { modelConfig } from "../models/configs";
 
-/** For a session that records no usage, reads no image, searches nothing and delegates to nobody. */
+/** For a session that only talks to the model. */
 export const UNUSED_SESSION_PORTS: Omit<SessionOptions, "platform"> = {
   usage: { record: async () => {} },
   attachments: { readImage: () => Promise.reject(new Error("No image is stored.")) },
@@ -12,9 +12,9 @@ export const UNUSED_SESSION_PORTS: Omit<SessionOptions, "platform"> = {
     openRunWebSearch: async () => ({
       withWebSearchTool: (tools) => tools,
       withWebSearchPrompt: (prompt) => prompt,
-      close() {},
     }),
   },
+  questions: { ask: async () => null },
   createSpawnSubagentTool: () => undefined,
 };
 

@@ -4,6 +4,7 @@ import type { BookToolState } from "@/agent/writing/tools/book/state";
 import type { ToolRunContext } from "@/agent/writing/tools/execution";
 import { createKilnWritingAgentTools } from "@/agent/writing/tools/tool-set";
 import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
 import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
@@ -37,11 +38,15 @@ export function writingTools(workspaceType: WorkspaceType, setup: ToolSetup = {}
   const intents: WritingAgentToolIntent[] = [];
   const reported: object[] = [];
   const report = (record: object) => void reported.push(record);
+  async function ask(question: AgentQuestion) {
+    reported.push(question);
+    return null;
+  }
   const clock = { now: () => Date.UTC(2026, 0, 1), elapsed: () => 0 };
   const tools = createKilnWritingAgentTools(
     run,
     { ...stagingExecutor(intents), ...setup.executor },
-    { proposal: report, question: report, transportDiagnostic: report, clock },
+    { proposal: report, ask, transportDiagnostic: report, clock },
     setup.bookState,
   );
 
@@ -74,11 +79,6 @@ function stagingExecutor(intents: WritingAgentToolIntent[]): WritingAgentToolExe
       return { content: "已提交", details: { schemaVersion: 1, kind: "proposal", ...staged } };
     },
     consumeProposal: () => proposal,
-    stageQuestion: async (question) => question,
     fork: () => stagingExecutor(intents),
-    waitForAnswer: async () => null,
-    answerQuestion: () => false,
-    cancelQuestion: () => false,
-    cancelQuestions() {},
   };
 }

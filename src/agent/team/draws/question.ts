@@ -29,19 +29,15 @@ export async function askUserToChoose(
   offer: DrawOffer,
 ): Promise<UserChoice> {
   const { spec, options, parentToolCallId, signal, writeLock, now } = context;
-  const { runId, projectId, workspaceType, toolExecutor } = spec;
-  if (!toolExecutor || !projectId || !workspaceType) {
+  const { runId, projectId, workspaceType } = spec;
+  if (!projectId || !workspaceType) {
     throw new QuillmereError("configuration", "当前运行无法请用户选择抽卡结果。");
   }
   const digest = sha256Hex(utf8Encode(`${runId}:${parentToolCallId}:${task.key}`));
   const token = `d${digest.slice(0, 20)}`;
   const draw = drawRecord(context, task, offer, token);
   const question = createSubagentDrawQuestion(token, runId, projectId, workspaceType, draw, now());
-  const answer = await writeLock.ask(signal, async () => {
-    const staged = await toolExecutor.stageQuestion(question, signal);
-    options.question(staged);
-    return toolExecutor.waitForAnswer(staged, signal);
-  });
+  const answer = await writeLock.ask(signal, () => options.ask(question, signal));
   if (!answer) return { kind: "unanswered" };
 
   const choice = readSubagentDrawAnswer(question, answer);

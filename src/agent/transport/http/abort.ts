@@ -18,6 +18,19 @@ export function onAbort(signal: AbortSignal | undefined, listener: () => void): 
   return () => signal?.removeEventListener("abort", listener);
 }
 
+/**
+ * Aborts with `stop`. Whoever made it aborts it at the end too, which closes all that listens to its
+ * signal, and the listener on `stop`.
+ */
+export function controllerFollowing(stop: AbortSignal): AbortController {
+  const controller = new AbortController();
+  onAbort(
+    controller.signal,
+    onAbort(stop, () => controller.abort()),
+  );
+  return controller;
+}
+
 /** The phone's signals have no `throwIfAborted`. */
 export function failIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error(failureTexts.aborted);

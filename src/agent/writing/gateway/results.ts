@@ -3,7 +3,6 @@ import {
   isAutoApproval,
   PROPOSAL_WAITS_FOR_AUTHOR,
 } from "@/agent/writing/prompts/approval";
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import { renderLongReadResponse } from "@/domain/agent/reads/long";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import {
@@ -13,7 +12,6 @@ import {
 import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import type { AgentListResult } from "@/domain/agent/workspace-port";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { renderQuestionAnswer } from "./question-answer";
 import type { ViewedText } from "./unsaved-text";
 
 // One function for each kind of tool result: the text for the model, the details for the app.
@@ -45,17 +43,6 @@ export function resourceResult(
   return {
     content,
     details: { schemaVersion: 1, kind: "resource", action, complete, itemCount, diagnostics },
-  };
-}
-
-export function questionResult(
-  question: AgentQuestion,
-  answer: AgentQuestionAnswer | null,
-): WritingAgentToolResult {
-  const outcome = answer ? "answered" : "cancelled";
-  return {
-    content: answer ? renderQuestionAnswer(question, answer) : "用户取消了本次问题。",
-    details: { schemaVersion: 1, kind: "question", questionId: question.id, outcome },
   };
 }
 

@@ -1,6 +1,5 @@
 import { describe, expect, test } from "vitest";
 import { composeProposals } from "@/application/compose-proposals";
-import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
 import type { AgentProposal } from "@/domain/proposals/proposal";
@@ -35,7 +34,6 @@ async function openWork(
     workspaceType,
     approvalMode,
     materialRevisions: [{ runtimeId: "material:lib:sea", revision: "first" }],
-    questionState: agentState,
   });
 
   const stop = new AbortController();
@@ -456,32 +454,6 @@ describe("in a novel", () => {
     expect(await rename("林早")).toBe("无需修改：人物信息和类型归属未变化。");
     expect(proposals).toHaveLength(2);
   });
-});
-
-test("an answer given the moment a question is shown reaches the tool call", async () => {
-  const { gateway, call, projectId, stop } = await openWork("short");
-  const at = "2026-01-01T00:00:00.000Z";
-  const asked: AgentQuestion = {
-    schemaVersion: 1,
-    id: "question_set",
-    runId: "run_1",
-    projectId,
-    workspaceType: "short",
-    questions: [{ id: "question_name", prompt: "她叫什么", options: [] }],
-    status: "pending",
-    createdAt: at,
-    answeredAt: null,
-  };
-  const question = await gateway.stageQuestion(asked, stop.signal);
-  const answered = call({ tool: "ask_user_question", question });
-  const selections = [{ questionId: "question_name", optionId: null, text: "林晚" }];
-  const answer = { questionSetId: question.id, selections, answeredAt: at };
-  expect(gateway.answerQuestion("run_1", answer)).toBe(true);
-  expect(await answered).toBe("她叫什么：林晚");
-
-  const cancelled = call({ tool: "ask_user_question", question });
-  gateway.cancelQuestions("run_1");
-  expect(await cancelled).toBe("用户取消了本次问题。");
 });
 
 test("a material is read against the revision that the model last saw", async () => {

@@ -1,7 +1,5 @@
-import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import { renderLongList } from "@/domain/agent/reads/long-list";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
-import type { AgentQuestionState } from "@/domain/agent/state-port";
 import { agentTargetLane } from "@/domain/agent/targets";
 import { stagedProposalContentTargets } from "@/domain/agent/tools/content-counts";
 import {
@@ -34,15 +32,7 @@ import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { assertRunning, whileRunning } from "./assert-running";
 import { checkScreenplay, editText, isScriptBody } from "./edit-text";
-import { AgentQuestionBrokerV1 } from "./question-broker";
-import {
-  listResult,
-  noOpResult,
-  proposalResult,
-  questionResult,
-  readResult,
-  resourceResult,
-} from "./results";
+import { listResult, noOpResult, proposalResult, readResult, resourceResult } from "./results";
 import type { WritingAgentToolExecutor } from "./tool-executor";
 import { WorkView } from "./work-view";
 
@@ -50,13 +40,11 @@ export interface ToolGatewayOptions extends RunWork {
   readonly approvalMode: AgentApprovalMode;
   /** Of the linked materials, as the run's directory showed them. */
   readonly materialRevisions: readonly MaterialRevision[];
-  readonly questionState: Pick<AgentQuestionState, "stageQuestion">;
 }
 
 /** What a gateway shares with its forks. */
 interface RunState {
   hasProposed: boolean;
-  readonly questions: AgentQuestionBrokerV1;
   readonly materialRevisions: Map<string, string>;
 }
 
@@ -82,7 +70,6 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     assertRunning(signal);
     const intent = parse(writingAgentToolIntentSchema, params);
     assertBelongsToRun(intent, this.options);
-    // No await before this: the author may answer a question as soon as it is shown.
     return parse(writingAgentToolResultSchema, await this.dispatch(intent, { id, signal }));
   }
 
@@ -94,27 +81,6 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     const proposal = this.proposalByToolCall.get(toolCallId) ?? null;
     this.proposalByToolCall.delete(toolCallId);
     return proposal;
-  }
-
-  async stageQuestion(question: AgentQuestion, signal: AbortSignal): Promise<AgentQuestion> {
-    assertRunning(signal);
-    return whileRunning(signal, this.options.questionState.stageQuestion(question));
-  }
-
-  waitForAnswer(question: AgentQuestion, signal: AbortSignal): Promise<AgentQuestionAnswer | null> {
-    return this.run.questions.wait(question, signal);
-  }
-
-  answerQuestion(runId: string, answer: AgentQuestionAnswer): boolean {
-    return this.run.questions.answer(runId, answer);
-  }
-
-  cancelQuestion(runId: string, questionId: string): boolean {
-    return this.run.questions.cancel(runId, questionId);
-  }
-
-  cancelQuestions(runId: string): void {
-    this.run.questions.cancelAll(runId);
   }
 
   private async dispatch(
@@ -130,11 +96,6 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
         return this.queryMaterials(intent, call);
       case "load_skill":
         return this.loadSkill(intent, call);
-      case "ask_user_question":
-        return questionResult(
-          intent.question,
-          await this.waitForAnswer(intent.question, call.signal),
-        );
       case "create":
         return this.create(intent, call);
       case "edit":
@@ -281,7 +242,6 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
 function newRunState(options: ToolGatewayOptions): RunState {
   return {
     hasProposed: false,
-    questions: new AgentQuestionBrokerV1(),
     materialRevisions: new Map(
       options.materialRevisions.map(({ runtimeId, revision }) => [runtimeId, revision]),
     ),
@@ -289,16 +249,10 @@ function newRunState(options: ToolGatewayOptions): RunState {
 }
 
 function assertBelongsToRun(intent: WritingAgentToolIntent, run: ToolGatewayOptions): void {
-  if (intent.tool === "ask_user_question") {
-    const { runId, projectId } = intent.question;
-    if (runId !== run.runId || projectId !== run.projectId) {
-      throw new QuillmereError("configuration", "问题不属于当前运行。");
-    }
-  } else if (!toolIntentBelongsToWorkspace(intent, run.workspaceType)) {
-    const isCreate = intent.tool === "create";
-    const message = isCreate ? "创建类型不属于当前作品。" : "工具目标不属于当前作品。";
-    throw new QuillmereError("configuration", message);
-  }
+  if (toolIntentBelongsToWorkspace(intent, run.workspaceType)) return;
+  const isCreate = intent.tool === "create";
+  const message = isCreate ? "创建类型不属于当前作品。" : "工具目标不属于当前作品。";
+  throw new QuillmereError("configuration", message);
 }
 
 function preparedWrite(current: AgentReadResult, finalContent: string): AgentProposalDocumentWrite {

@@ -42,7 +42,7 @@ export function equipAgent(
   });
   if (subagentTool) own.push(subagentTool);
   if (libraryManagement && executor && !own.some(({ name }) => name === "ask_user_question")) {
-    own.push(createKilnQuestionTool(spec, executor, host));
+    own.push(createKilnQuestionTool(spec, host));
   }
 
   const tools = webSearch.withWebSearchTool(own);

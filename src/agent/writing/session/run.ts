@@ -9,10 +9,10 @@ import type { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper
 import { runGuardedTurns } from "@/agent/toolkit/guarded-turns";
 import { createModelConnection, type ModelConnection } from "@/agent/toolkit/model-connection";
 import { retryNotice } from "@/agent/toolkit/retry-notice";
-import { onAbort } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { EventStream } from "@/agent/transport/stream/event-stream";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
+import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import { isWritingAgentTerminalEvent, type WritingAgentEvent } from "@/domain/agent/run-events";
 import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
 import { equipAgent } from "./equipment";
@@ -32,17 +32,14 @@ export class WritingRun {
   private readonly connection: ModelConnection;
   /** Lets the loop and the tools go on while the consumer is busy. It closes at "run-end". */
   private readonly queue = new EventStream(isWritingAgentTerminalEvent, () => undefined);
-  /** Ends the context preparation and the waits before retries. */
-  private readonly controller = new AbortController();
   private replyCount = 0;
 
   constructor(
-    readonly spec: WritingAgentRunContext,
-    readonly inputs: RunInputs,
+    private readonly spec: WritingAgentRunContext,
+    private readonly inputs: RunInputs,
     private readonly mapper: KilnWritingAgentEventMapperV1,
     private readonly services: SessionServices,
-    /** The author's stop. */
-    private readonly stopSignal: AbortSignal,
+    private readonly signal: AbortSignal,
   ) {
     const { platform, idleTimeoutMs } = services;
     const { apiKey, history, webSearch } = inputs;
@@ -66,45 +63,26 @@ export class WritingRun {
   }
 
   async *events(): AsyncGenerator<WritingAgentEvent, void> {
-    const stopListening = onAbort(this.stopSignal, () => this.stop());
+    yield* this.mapper.startIfNeeded();
     try {
-      yield* this.mapper.startIfNeeded();
-      try {
-        yield* this.prepareHistory();
-        void this.runTurns();
-      } catch (failure) {
-        this.end(failure);
-      }
-      for await (const event of this.queue) yield event;
-    } finally {
-      stopListening();
-      this.queue.end();
-      this.controller.abort();
-      this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已结束。");
+      yield* this.prepareHistory();
+      void this.runTurns();
+    } catch (failure) {
+      this.end(failure);
     }
-  }
-
-  private get cancelled(): boolean {
-    return this.stopSignal.aborted;
-  }
-
-  private stop(): void {
-    this.spec.toolExecutor?.cancelQuestions(this.spec.runId, "运行已停止。");
-    this.mapper.requestCancellation();
-    this.inputs.webSearch.close();
-    this.controller.abort();
+    for await (const event of this.queue) yield event;
   }
 
   /** Not through the queue: the consumer saves a checkpoint before it asks for the next event. */
   private async *prepareHistory(): AsyncGenerator<WritingAgentEvent, void> {
-    const { spec, agent, mapper } = this;
-    if (!spec.contextCompaction || this.cancelled) return;
+    const { spec, agent, mapper, signal } = this;
+    if (!spec.contextCompaction || signal.aborted) return;
     const { secrets, platform, usage, attachments, onTransportDiagnostic } = this.services;
     const history = yield* prepareContext(
       {
         ...spec,
         secrets,
-        signal: this.controller.signal,
+        signal,
         fixedTokens: estimateFixedTokens(agent.state, spec),
         task: contextTaskKindForWritingSpec(spec),
         module: "writing",
@@ -122,20 +100,15 @@ export class WritingRun {
   }
 
   private async runTurns(): Promise<void> {
-    const { mapper, emit, connection } = this;
+    const { mapper, emit } = this;
     try {
       await runGuardedTurns({
         agent: this.agent,
         initialPrompt: this.inputs.prompt,
         runId: this.spec.runId,
-        // Cuts the wait before a retry short.
-        signal: this.controller.signal,
+        signal: this.signal,
         retryPolicy: this.services.retryPolicy,
-        cancelled: () => this.cancelled,
-        classifyFailure: (reply) =>
-          this.cancelled || reply.stopReason === "aborted"
-            ? undefined
-            : connection.classifyFailure(reply),
+        classifyFailure: this.connection.classifyFailure,
         onEvent: (event) => mapper.map(event).forEach(emit),
         onGivenUp: (failure) => this.end(failure),
         onAssistantMessageEnded: (reply) => this.recordUsage(reply),
@@ -167,7 +140,7 @@ export class WritingRun {
     const { mapper, emit } = this;
     return {
       proposal: (proposal) => emit(mapper.proposal(proposal)),
-      question: (question) => emit(mapper.question(question)),
+      ask: (question, signal) => this.ask(question, signal),
       libraryProposal: (proposal) => emit(mapper.libraryProposal(proposal)),
       process: (event, idPrefix, label) =>
         mapper.libraryProcess(event, idPrefix, label).forEach(emit),
@@ -175,9 +148,19 @@ export class WritingRun {
     };
   }
 
+  /** What the author types may name web addresses that the agent may open. */
+  private async ask(question: AgentQuestion, signal: AbortSignal) {
+    const { questions } = this.services;
+    const show = (stored: AgentQuestion) => this.emit(this.mapper.question(stored));
+    const answer = await questions.ask(question, signal, show);
+    const { session } = this.inputs.webSearch;
+    for (const { text } of answer?.selections ?? []) session?.addAuthorText(text ?? "");
+    return answer;
+  }
+
   /** Adds the "run-end", unless the loop has made it. */
   private end(failure?: unknown): void {
-    const end = this.mapper.terminalIfNeeded(this.cancelled ? "cancelled" : "failed", failure);
+    const end = this.mapper.terminalIfNeeded(this.signal.aborted ? "cancelled" : "failed", failure);
     if (end) this.emit(end);
     this.queue.end();
   }

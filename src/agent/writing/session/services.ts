@@ -6,9 +6,9 @@ import type { StagedLibraryProposal } from "@/agent/toolkit/event-mapper";
 import type { WebToolSummary } from "@/agent/toolkit/tool-summaries";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WebSearchSession } from "@/agent/web-search/session";
+import type { AgentQuestionBrokerV1, AskAuthor } from "@/agent/writing/questions/broker";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import type { BookToolState } from "@/agent/writing/tools/book/state";
-import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import type { AgentProcessEvent } from "@/domain/conversation/replies/process-record";
 import type { ModelUsageRecorder } from "@/domain/models/usage-records";
 import type { AgentProposal } from "@/domain/proposals/proposal";
@@ -23,6 +23,7 @@ export interface SessionOptions {
   readonly usage: ModelUsageRecorder;
   readonly attachments: AttachmentImageReader;
   readonly webSearch: WebSearchPort;
+  readonly questions: Pick<AgentQuestionBrokerV1, "ask">;
   /** It gives no tool for a run that has nobody to delegate to. */
   readonly createSpawnSubagentTool: (
     spec: WritingAgentRunContext,
@@ -45,6 +46,8 @@ export interface WebSearchPort {
   openRunWebSearch(
     run: Pick<WritingAgentRunContext, "team" | "webSearchEnabled"> & {
       readonly authorTexts: readonly string[];
+      /** Ends all searches. */
+      readonly signal: AbortSignal;
     },
   ): Promise<RunWebSearchHandle>;
   readonly webToolEventSummary: WebToolSummary;
@@ -59,14 +62,12 @@ export interface RunWebSearchHandle {
   /** Adds the web tools, if the main agent may search. */
   withWebSearchTool(tools: readonly AgentTool[]): readonly AgentTool[];
   withWebSearchPrompt(systemPrompt: string, tools: readonly AgentTool[]): string;
-  /** May be called more than once. */
-  close(): void;
 }
 
 /** How the tools of a run report to it. */
 export interface RunReports {
   readonly proposal: (proposal: AgentProposal) => void;
-  readonly question: (question: AgentQuestion) => void;
+  readonly ask: AskAuthor;
   readonly libraryProposal: (proposal: StagedLibraryProposal) => void;
   readonly process: (event: AgentProcessEvent, idPrefix: string, label: string) => void;
   readonly transportDiagnostic: TransportDiagnosticSink;

@@ -2,18 +2,16 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { AgentTool } from "@/agent/loop/tool";
 import { onAbort } from "@/agent/transport/http/abort";
 import type { WebSearchSession } from "@/agent/web-search/session";
-import { AgentQuestionBrokerV1 } from "@/agent/writing/gateway/question-broker";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import { LONG_NINE_TOOLS_SENTENCE } from "@/agent/writing/prompts/long-profile";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { writingAgentToolIntentSchema } from "@/domain/agent/tools/intents";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { DEFAULT_CONTEXT_COMPACTION_SETTINGS } from "@/domain/conversation/compaction/context-compaction";
-import { parse } from "@/domain/core/schema";
 import type { ModelUsageRecord } from "@/domain/models/usage-records";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { testTool, toolText } from "../../../../tests/support/agent/agent-loop";
+import { memoryQuestions } from "../../../../tests/support/agent/questions";
 import {
   runContext,
   shownText,
@@ -75,8 +73,6 @@ function openSession({ getApiKey = async () => "key", execute, ...options }: Set
   const session = {
     run: (spec: WritingAgentRunContext) => port.run(spec, stopOf(spec.runId).signal),
     stop: (runId: string) => stopOf(runId).abort(),
-    answerQuestion: port.answerQuestion.bind(port),
-    cancelQuestion: port.cancelQuestion.bind(port),
   };
 
   /** Reads a run to its end, and checks what must hold of every run. */
@@ -113,30 +109,17 @@ function lastSent() {
   return server.requests.at(-1)?.body?.messages ?? [];
 }
 
-/** Only asks questions, and notes why the run cancelled them. */
-function questionExecutor() {
-  const broker = new AgentQuestionBrokerV1();
-  const cancellations: string[] = [];
-  const toolExecutor: WritingAgentToolExecutor = {
-    async execute(_, given) {
-      const intent = parse(writingAgentToolIntentSchema, given);
-      if (intent.tool !== "ask_user_question") throw new Error("Not a question");
-      const content = (await broker.wait(intent.question))?.selections[0]?.text ?? "";
-      return { content, details: { schemaVersion: 1, kind: "none" } };
-    },
-    stageQuestion: async (question) => question,
-    waitForAnswer: (question) => broker.wait(question),
-    fork: () => toolExecutor,
-    consumeProposal: () => null,
-    answerQuestion: (runId, answer) => broker.answer(runId, answer),
-    cancelQuestion: () => true,
-    cancelQuestions(runId, reason) {
-      cancellations.push(reason);
-      broker.cancelAll(runId);
-    },
-  };
-  return { toolExecutor, cancellations };
-}
+const QUESTIONS = [{ id: "q", question: "谁赢？" }];
+const ASK = {
+  toolCalls: [{ id: "call_0", name: "ask_user_question", arguments: { questions: QUESTIONS } }],
+};
+/** A run that may ask its author. */
+const ASKING = {
+  projectId: "book_a",
+  workspaceType: "short",
+  toolExecutor: {} as WritingAgentToolExecutor,
+  libraryManagement: { definitions: [], parentPrompt: "", prepare: () => Promise.reject() },
+} as const;
 
 const untilAborted: AgentTool["execute"] = (_id, _args, signal) =>
   new Promise((resolve) => onAbort(signal, () => resolve(toolText("迟到"))));
@@ -172,17 +155,15 @@ test("a run streams thinking, a tool call and text, and records each reply's usa
 });
 
 test("a question waits for its answer or a stop, also when its call id repeats", async () => {
-  const questions = [{ id: "q", question: "谁赢？" }];
-  const ask = {
-    toolCalls: [{ id: "call_0", name: "ask_user_question", arguments: { questions } }],
-  };
-  server.reply(ask, ask, "unused");
+  server.reply(ASK, ASK, "unused");
   const authorTexts: string[] = [];
   const { webSearch } = UNUSED_SESSION_PORTS;
   const searching: Partial<WebSearchSession> = {
     addAuthorText: (text) => void authorTexts.push(text),
   };
+  const questions = memoryQuestions();
   const { session, run } = openSession({
+    questions,
     webSearch: {
       ...webSearch,
       openRunWebSearch: async (spec) => ({
@@ -192,20 +173,17 @@ test("a question waits for its answer or a stop, also when its call id repeats",
     },
   });
   const asked = new Set<string>();
-  const changes = {
-    projectId: "book_a",
-    workspaceType: "short",
-    toolExecutor: questionExecutor().toolExecutor,
-    libraryManagement: { definitions: [], parentPrompt: "", prepare: () => Promise.reject() },
-  } as const;
-  const { end } = await run(changes, (event) => {
+  const { end } = await run(ASKING, (event) => {
     if (event.type !== "question") return;
     const { id, questions: items } = event.question;
     if (asked.add(id).size === 2) return session.stop("run");
     const selections = items.map((item) => ({ questionId: item.id, optionId: null, text: "她" }));
-    session.answerQuestion("run", { questionSetId: id, selections, answeredAt: event.occurredAt });
+    void questions.answer({ questionSetId: id, selections, answeredAt: event.occurredAt });
   });
-  expect([end, lastSent().at(-1)]).toMatchObject([STOPPED, { role: "tool", content: "她" }]);
+  expect([end, lastSent().at(-1)]).toMatchObject([
+    STOPPED,
+    { role: "tool", content: expect.stringContaining("她") },
+  ]);
   expect(authorTexts).toEqual(["她"]); // so the agent may open an address in it
 });
 
@@ -336,15 +314,24 @@ describe("the reply guard", () => {
     expect(JSON.stringify(lastSent().at(-1))).toContain("被截断：其中的工具调用没有执行");
   });
 
-  test("ends the run at the third cut, whatever came between", async () => {
-    server.reply(CUT, CALL, { thinking: "想了很久", finishReason: "length" }, CUT, "unused");
+  test("goes on while calls bring something new, and ends at the third cut without", async () => {
+    const thinking = { thinking: "想了很久", finishReason: "length" };
+    server.reply(CUT, CUT, CALL, thinking, CALL, CUT, CUT, "unused");
     const { run, executed } = openSession();
     const { end } = await run();
     expect(end).toMatchObject({
       status: "failed",
-      error: { code: "protocol", message: expect.stringMatching(/^回复连续 3 次超过/) },
+      error: { code: "protocol", message: expect.stringMatching(/^回复连续 3 次超过.*没有执行/) },
     });
-    expect([server.requests.length, executed.length]).toEqual([4, 1]);
+    expect([server.requests.length, executed.length]).toEqual([7, 2]);
+  });
+
+  test("speaks of lost calls only where there were any", async () => {
+    const cut = { text: "写了一半", finishReason: "length" };
+    server.reply(cut, cut, cut);
+    const { end } = await openSession().run();
+    expect(end).toMatchObject({ message: expect.stringMatching(/被截断。请调低思考强度/) });
+    expect(lastSent().at(-1)?.content).toMatch(/^上一条回复超过了模型单次输出上限，被截断。请精简/);
   });
 
   test("asks once after an empty reply, which it does not send back", async () => {
@@ -441,23 +428,24 @@ describe("a stop", () => {
     ["thinking-delta", { thinking: "想", cut: "hang" }],
     ["text-delta", { text: "一半", ...CALL, cut: "hang" }],
     ["tool-start", { toolCalls: [...CALL.toolCalls, ...CALL.toolCalls] }],
+    ["question", ASK],
     ["retry-scheduled", { status: 503 }],
   ];
-  const PATIENT = { execute: untilAborted, retryPolicy: { delaysMs: [60_000] } };
+  const patient = () => ({
+    execute: untilAborted,
+    retryPolicy: { delaysMs: [60_000] },
+    questions: memoryQuestions(),
+  });
 
   test.each(WAITING)("after %s ends the run and its questions", async (point, reply) => {
     server.reply(reply, "unused");
-    const { session, run, executed } = openSession(PATIENT);
-    const { toolExecutor, cancellations } = questionExecutor();
-    const { events, end } = await run({ toolExecutor }, ({ type }) => {
-      if (type !== point) return;
-      const reached = ["other", "run"].map((runId) => session.cancelQuestion(runId, "q", ""));
-      expect(reached).toEqual([false, true]);
-      session.stop("run");
+    const { session, run, executed } = openSession(patient());
+    const { events, end } = await run(ASKING, ({ type }) => {
+      if (type === point) session.stop("run");
     });
     expect([end, server.requests.length]).toMatchObject([STOPPED, 1]);
-    expect(cancellations).toEqual(["运行已停止。", "运行已结束。"]);
-    const toolEnds = point === "tool-start" ? [{ status: "cancelled" }] : [];
+    const isCalling = point === "tool-start" || point === "question";
+    const toolEnds = isCalling ? [{ status: "cancelled" }] : [];
     expect(events.filter(({ type }) => type === "tool-end")).toMatchObject(toolEnds);
     expect(executed.length).toBeLessThanOrEqual(toolEnds.length);
   });
@@ -467,22 +455,20 @@ describe("a stop", () => {
     let searching = false;
     const webSearch = {
       webToolEventSummary: () => undefined,
-      async openRunWebSearch() {
+      async openRunWebSearch({ signal }: { signal: AbortSignal }) {
         searching = true;
-        const close = () => {
+        onAbort(signal, () => {
           searching = false;
-        };
-        return { withWebSearchTool: same, withWebSearchPrompt: same, close };
+        });
+        return { withWebSearchTool: same, withWebSearchPrompt: same };
       },
     };
-    const { session, run, usage } = openSession({ ...PATIENT, webSearch });
-    const { toolExecutor, cancellations } = questionExecutor();
-    for await (const { type } of session.run(runContext(server.baseUrl, { toolExecutor }))) {
+    const { session, run, usage } = openSession({ ...patient(), webSearch });
+    for await (const { type } of session.run(runContext(server.baseUrl, ASKING))) {
       if (type === point) break;
     }
     await requestsClosed();
-    expect([cancellations, searching]).toEqual([["运行已结束。"], false]);
-    expect(session.cancelQuestion("run", "q", "")).toBe(false);
+    expect(searching).toBe(false);
     expect((await run({ runId: "next" })).text).toBe("下一次");
     expect(usage[0]?.id).toBe("run:main:1");
   });

@@ -4,8 +4,8 @@ import { safeWritingAgentToolError } from "@/agent/toolkit/tool-errors";
 import { ensureKilnCompatibleAbortSignal } from "@/agent/transport/runtime/abort-signals";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
+import type { AskAuthor } from "@/agent/writing/questions/broker";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
-import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import { writingAgentToolIntentSchema } from "@/domain/agent/tools/intents";
 import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -29,7 +29,7 @@ export type ToolRunContext = Pick<
 /** The session or subagent in which the tools run. Its callbacks become events at once. */
 export interface WritingToolHost {
   proposal(proposal: AgentProposal): void;
-  question(question: AgentQuestion): void;
+  readonly ask: AskAuthor;
   readonly transportDiagnostic?: TransportDiagnosticSink | undefined;
   readonly clock: Clock;
 }

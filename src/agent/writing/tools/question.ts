@@ -2,8 +2,8 @@ import { type Static, Type } from "typebox";
 import type { AgentTool } from "@/agent/loop/tool";
 import { kilnStrictToolSampling, strictObject, textParameter } from "@/agent/toolkit/parameters";
 import { provisionalId } from "@/agent/toolkit/stable-token";
-import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import { ASK_USER_QUESTION_TOOL_DESCRIPTION } from "@/agent/writing/prompts/tool-texts";
+import { questionResult } from "@/agent/writing/questions/result";
 import {
   AGENT_QUESTION_MAX_OPTIONS,
   type AgentQuestion,
@@ -21,7 +21,7 @@ import {
 import { refuse, trimmedOrRefuse } from "./refusal";
 
 type QuestionRun = Pick<ToolRunContext, "runId" | "projectId" | "workspaceType">;
-type QuestionHost = Pick<WritingToolHost, "question" | "clock">;
+type QuestionHost = Pick<WritingToolHost, "ask" | "clock">;
 
 const optionParameter = strictObject({
   id: textParameter(1, 80, "Stable option id echoed in the user's answer."),
@@ -45,11 +45,7 @@ export const askUserQuestionParameters = strictObject({
 type QuestionArguments = Static<typeof askUserQuestionParameters>;
 
 /** For a run whose writing tools don't include the question tool. */
-export function createKilnQuestionTool(
-  run: QuestionRun,
-  executor: WritingAgentToolExecutor,
-  host: QuestionHost,
-): AgentTool {
+export function createKilnQuestionTool(run: QuestionRun, host: QuestionHost): AgentTool {
   return executableTool(
     {
       name: "ask_user_question",
@@ -59,22 +55,17 @@ export function createKilnQuestionTool(
       ...kilnStrictToolSampling(askUserQuestionParameters),
       executionMode: "sequential",
     },
-    questionHandler(run, executor, host),
+    questionHandler(run, host),
   );
 }
 
-/** Shows the question, and waits until the author answers or it is cancelled. */
 export function questionHandler(
   run: QuestionRun,
-  executor: WritingAgentToolExecutor,
   host: QuestionHost,
 ): ToolHandler<QuestionArguments> {
   return async (args, { id, signal }) => {
-    const asked = normalizeWritingQuestion(args, run, id, host.clock);
-    const question = await executor.stageQuestion(asked, signal);
-    // No await between these two: an answer must find the call waiting.
-    host.question(question);
-    return executor.execute(id, { tool: "ask_user_question", question }, signal);
+    const question = normalizeWritingQuestion(args, run, id, host.clock);
+    return questionResult(question, await host.ask(question, signal));
   };
 }
 

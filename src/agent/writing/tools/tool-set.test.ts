@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { assertProviderToolSchemas } from "@/agent/transport/tools/schema-portability";
 import { createAgentResourceRuntimeId } from "@/domain/standalone/catalog";
-import { plainResult, writingTools } from "../../../../tests/support/agent/writing-tools";
+import { writingTools } from "../../../../tests/support/agent/writing-tools";
 import { sectionEditProposal } from "../../../../tests/support/works/proposals";
 
 const OPTIONS = [
@@ -57,15 +57,14 @@ describe.each([
     expect(await call("read", address)).toMatch(/^failed: 工具执行失败；/);
   });
 
-  test("a question is shown before its call waits for the answer", async () => {
-    const execute = async () => plainResult(`已显示 ${reported.length} 组问题`);
-    const { call, reported } = writingTools(type, { executor: { execute } });
+  test("a question is asked under ids of its own, beside those of the model", async () => {
+    const { call, reported } = writingTools(type);
     const questions = [
       QUESTION,
       { ...QUESTION, id: "again" },
       { id: "name", question: "叫什么？" },
     ];
-    expect(await call("ask_user_question", { questions })).toBe("已显示 1 组问题");
+    expect(await call("ask_user_question", { questions })).toBe("用户取消了本次问题。");
     expect(reported[0]).toMatchObject({
       status: "pending",
       questions: [

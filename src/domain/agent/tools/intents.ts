@@ -1,6 +1,5 @@
 import * as v from "valibot";
 import { agentDocumentTextSchema } from "@/domain/agent/fields";
-import { agentQuestionSchema } from "@/domain/agent/questions/questions";
 import { targetBelongsToWorkspace, writingAgentTargetSchema } from "@/domain/agent/targets";
 import { resourceRuntimeIdSchema } from "@/domain/catalog/resource-ids";
 import {
@@ -194,7 +193,6 @@ export const writingAgentToolIntentSchema = v.pipe(
     v.strictObject({ tool: v.literal("load_skill"), reference: trimmedTextSchema(1, 240) }),
     fullCommitIntentSchema,
     requestedCommitIntentSchema,
-    v.strictObject({ tool: v.literal("ask_user_question"), question: agentQuestionSchema }),
   ]),
   rules((intent, report) => {
     if (intent.tool === "create") validateCreateIntent(intent, report);
@@ -213,8 +211,6 @@ export function toolIntentBelongsToWorkspace(
       return targetBelongsToWorkspace(intent.target, workspaceType);
     case "create":
       return intent.workspaceType === workspaceType;
-    case "ask_user_question":
-      return intent.question.workspaceType === workspaceType;
     default:
       return true;
   }

@@ -125,7 +125,7 @@ export function createKilnBookWritingAgentTools(
     executableTool(contracts.loadSkill, (args: LoadSkillArguments, call) =>
       execute(normalizeLoadSkill(args), call),
     ),
-    executableTool(contracts.askUser, questionHandler(run, executor, host)),
+    executableTool(contracts.askUser, questionHandler(run, host)),
   ];
 }
 

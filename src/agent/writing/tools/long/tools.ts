@@ -41,7 +41,7 @@ export function createKilnLongWritingAgentTools(
     tool("edit", longEditIntent),
     tool("delete", longDeleteIntent),
     tool("propose_continuity_commit", longCommitIntent),
-    executableTool(longToolContract("ask_user_question"), questionHandler(run, executor, host)),
+    executableTool(longToolContract("ask_user_question"), questionHandler(run, host)),
     tool("query_linked_material_entries", normalizeMaterialQuery),
     tool("load_skill", normalizeLoadSkill),
   ];

@@ -4,11 +4,23 @@ import type {
   AgentQuestionItem,
   AgentQuestionOption,
 } from "@/domain/agent/questions/questions";
+import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 
 interface AnsweredItem {
   readonly item: AgentQuestionItem;
   readonly options: readonly Pick<AgentQuestionOption, "id" | "publicId" | "label">[];
   readonly text: string;
+}
+
+export function questionResult(
+  question: AgentQuestion,
+  answer: AgentQuestionAnswer | null,
+): WritingAgentToolResult {
+  const outcome = answer ? "answered" : "cancelled";
+  return {
+    content: answer ? renderQuestionAnswer(question, answer) : "用户取消了本次问题。",
+    details: { schemaVersion: 1, kind: "question", questionId: question.id, outcome },
+  };
 }
 
 /** The author's answer for the model: as JSON under the model's own ids, where it gave any. */
