@@ -25,18 +25,21 @@ function cpuTime(): number {
   return (user + system) / 1000;
 }
 
-/** As on a phone, reading and moving a file return to the event loop; all other calls are synchronous. */
+/** As on a phone, moving a file and reading or writing a text return to the event loop; the rest doesn't. */
 export function returningFiles(files: DeviceFiles): DeviceFiles {
   return {
     entry: (path) => files.entry(path),
     list: (folder) => files.list(folder),
     createFolder: (folder) => files.createFolder(folder),
-    writeText: (file, text) => files.writeText(file, text),
     delete: (path) => files.delete(path),
     flush: (paths) => files.flush(paths),
     readText: async (file) => {
       await setImmediate();
       return files.readText(file);
+    },
+    writeText: async (file, text) => {
+      await setImmediate();
+      await files.writeText(file, text);
     },
     move: async (from, to) => {
       await setImmediate();

@@ -35,6 +35,23 @@ const WORKER_REPLACEMENTS = [
   // Each byte of a shown string becomes a glyph and a piece of text.
   [/const glyphs = font\.charsToGlyphs\(chars\);/g, "hooks.allocate(chars.length * 32, 0);\n$&"],
   [/Promise\.all\(\[promise, sink\?\.ready/, "$&, hooks.pause()"],
+  // Checking a password takes seconds on a phone, in some hundred rounds: here with a pause after each.
+  [/while \(i < 64 \|\| e\.at\(-1\) > i - 32\) \{/, "$&\nawait hooks.pause();"],
+  [
+    /^ {2}(_hash|check(Owner|User)Password|get(Owner|User)Key|#createEncryptionKey20)\(/gm,
+    "  async $1(",
+  ],
+  [/this\._hash\(|pdfAlgorithm\.(check|get)|this\.#createEncryptionKey20\(/g, "await $&"],
+  [/constructor(\(dict, fileId, password\) \{)/, "async open$1"],
+  [/this\.eff = dict\.get\("EFF"\) \|\| this\.stmf;\s*\}/, "$&\nreturn this;"],
+  [/new CipherTransformFactory\(encrypt, /, "await new CipherTransformFactory().open(encrypt, "],
+  [/^ {2}parse\(recoveryMode/gm, "  async parse(recoveryMode"],
+  [/this\.xref\.parse\(recoveryMode\)/, "await $&"],
+  // Pages are read ahead. Of a damaged one, nobody may ever ask for the failure.
+  [
+    /pageDictCache\.put\(lastKid, xref\.fetchAsync\(lastKid\)\);/,
+    "$&\npageDictCache.get(lastKid).catch(() => {});",
+  ],
   // A PDF can name the text that its glyphs stand for, in UTF-16. pdf.js only asks the font, which in
   // a page that Chromium has printed gives 戶 for 户, and nothing for many emoji.
   [/const twoLastChars = \[" ", " "\];/, "let actualText;\n$&"],

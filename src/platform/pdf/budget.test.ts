@@ -1,5 +1,5 @@
 import { brotliCompressSync, deflateSync } from "node:zlib";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import {
   pdfBomb,
   pdfObjects,
@@ -9,6 +9,7 @@ import {
 } from "../../../tests/support/documents/builders";
 import { pdfJsExtractor } from "./extractor";
 
+beforeAll(() => readLastPage(pdfOf(["一"]))); // loads pdf.js, so that no test counts that
 afterEach(() => vi.restoreAllMocks());
 
 async function readLastPage(bytes: Uint8Array): Promise<string> {
@@ -63,10 +64,32 @@ test("gives up on forms that draw each other a billion times, and lets timers ru
     ...forms,
     pdfStream("/Subtype/Form/Resources<</Font<</F 3 0 R>>>>", "BT /F 4 Tf 9 9 Td <4e00> Tj ET"),
   );
+  expect(await ticksUntilRefused(bytes, "too long")).toBeGreaterThan(10);
+});
+
+test("lets timers run while it checks a password of the newest kind", async () => {
+  const hex = (bytes: number) => `<${"11".repeat(bytes)}>`;
+  const keys = `/O${hex(48)}/U${hex(48)}/OE${hex(32)}/UE${hex(32)}/Perms${hex(16)}`;
+  const bytes = pdfOf(["密"], `/Encrypt<</Filter/Standard/V 5/R 6/Length 256/P -4${keys}>>`);
+  expect(await ticksUntilRefused(bytes, "password")).toBeGreaterThan(10);
+});
+
+test("finds pages that are not where the file says, without a stray rejection", async () => {
+  const text = Buffer.from(pdfOf(["上", "下"])).toString("latin1");
+  const wrong = text.replace(
+    /(\d{10} 00000 n \n){4}trailer/,
+    `${"0000000017 00000 n \n".repeat(4)}trailer`,
+  );
+  // An unhandled rejection fails the whole run.
+  expect(await readLastPage(Buffer.from(wrong, "latin1"))).toBe("下");
+});
+
+/** On a slow clock, where every piece of work takes 100 ms. */
+async function ticksUntilRefused(bytes: Uint8Array, reason: string): Promise<number> {
   let now = 0;
-  vi.spyOn(performance, "now").mockImplementation(() => (now += 200));
+  vi.spyOn(performance, "now").mockImplementation(() => (now += 100));
   let ticks = 0;
   const timer = setInterval(() => ticks++);
-  await expect(readLastPage(bytes).finally(() => clearInterval(timer))).rejects.toThrow("too long");
-  expect(ticks).toBeGreaterThan(10);
-});
+  await expect(readLastPage(bytes).finally(() => clearInterval(timer))).rejects.toThrow(reason);
+  return ticks;
+}

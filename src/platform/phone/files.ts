@@ -1,6 +1,11 @@
 import { requireOptionalNativeModule } from "expo";
 import { Directory, File } from "expo-file-system";
-import { documentDirectory, moveAsync, readDirectoryAsync } from "expo-file-system/legacy";
+import {
+  documentDirectory,
+  moveAsync,
+  readDirectoryAsync,
+  writeAsStringAsync,
+} from "expo-file-system/legacy";
 import { pathParts } from "@/platform/path-parts";
 import type {
   BinaryFiles,
@@ -55,18 +60,21 @@ export class PhoneFiles implements DeviceFiles, BinaryFiles {
     return fileUri(file);
   }
 
-  writeText(path: string, text: string): Promise<void> {
-    return this.write(path, text);
+  async writeText(path: string, text: string): Promise<void> {
+    await this.prepareFolder(path);
+    // Works in another thread. `File.write` would stop the screen while it encodes a novel's index.
+    await writeAsStringAsync(fileUri(path), text);
   }
 
-  writeBytes(path: string, bytes: Uint8Array): Promise<void> {
-    return this.write(path, bytes);
+  async writeBytes(path: string, bytes: Uint8Array): Promise<void> {
+    const file = await this.prepareFolder(path);
+    file.write(bytes);
   }
 
-  private async write(path: string, content: string | Uint8Array): Promise<void> {
+  private async prepareFolder(path: string): Promise<File> {
     const file = new File(fileUri(path));
     if (!file.exists) await this.createFolder(pathParts(path).folder);
-    file.write(content);
+    return file;
   }
 
   async flush(paths: readonly string[]): Promise<void> {

@@ -3,7 +3,7 @@ import { stableSyncJsonSteps } from "@/domain/sync/canonical-json";
 import type { SyncBaseline } from "@/domain/sync/metadata";
 import type { SyncPackCache, SyncRuntime, SyncTransport } from "@/domain/sync/ports";
 import { type SyncFileRef, type SyncPack, syncPackSchema } from "@/domain/sync/remote-records";
-import { inSlices } from "@/storage/files/slices";
+import { inSlices, pauseInLoop } from "@/storage/files/slices";
 import { packFolder, packPath } from "./layout";
 
 /** In UTF-16 units. A longer text is a pack of its own. */
@@ -36,8 +36,9 @@ export class RemoteContents {
   ) {}
 
   /** Spares downloading and hashing the texts that this device has synced before. */
-  reuse({ revision, item }: SyncBaseline): void {
-    for (const [path, { hash }] of Object.entries(revision.files ?? {})) {
+  async reuse({ revision, item }: SyncBaseline): Promise<void> {
+    for (const [position, [path, { hash }]] of Object.entries(revision.files ?? {}).entries()) {
+      await pauseInLoop(position);
       const text = item?.files[path];
       if (text !== undefined) this.remember(hash, text);
     }
@@ -94,6 +95,7 @@ export class RemoteContents {
       length = 0;
     };
     for (const [position, text] of texts.entries()) {
+      await pauseInLoop(position);
       const hash = await this.hashOf(text);
       if (references.has(hash) || batch.has(hash)) continue;
       if (length + text.length > PACK_LENGTH) {

@@ -18,7 +18,7 @@ import {
   syncRevisionSchema,
   syncSpaceSchema,
 } from "@/domain/sync/remote-records";
-import { inSlices } from "@/storage/files/slices";
+import { inSlices, pauseAfterMany, pauseInLoop } from "@/storage/files/slices";
 import { DamagedSyncContentError, RemoteContents } from "./contents";
 import {
   COMMIT_FILE_NAME,
@@ -57,9 +57,9 @@ export class SyncRemote {
   }
 
   /** The texts of these baselines are neither downloaded nor hashed again. */
-  reuseItems(baselines: readonly SyncBaseline[]): void {
+  async reuseItems(baselines: readonly SyncBaseline[]): Promise<void> {
     for (const baseline of baselines) {
-      this.contents.reuse(baseline);
+      await this.contents.reuse(baseline);
       this.reused.set(syncKey(baseline.revision), baseline);
     }
   }
@@ -157,8 +157,10 @@ export class SyncRemote {
     for (const [position, [path, reference]] of references.entries()) {
       files[path] = await this.contents.read(spaceId, reference, this.packCache);
       this.fileProgress(position + 1, references.length);
+      await pauseInLoop(position);
     }
     const { kind, id, title } = revision;
+    await pauseAfterMany(files);
     return DamagedSyncContentError.unless(() => checkedSyncItem({ kind, id, title, files }));
   }
 
@@ -172,7 +174,10 @@ export class SyncRemote {
   ): Promise<SyncRevision> {
     const { kind, id, title } = item ?? identity;
     const files = item && (await this.uploadFiles(spaceId, item, previous));
-    return parse(syncRevisionSchema, { kind, id, title, clock, files });
+    await pauseAfterMany(files ?? {});
+    const revision = parse(syncRevisionSchema, { kind, id, title, clock, files });
+    await pauseAfterMany(files ?? {});
+    return revision;
   }
 
   /** Returns references by content hash: the known ones, and one for each text. */
@@ -270,7 +275,8 @@ export class SyncRemote {
     report(0);
     const references = await this.contents.upload(spaceId, texts, known, report);
     const files: Record<string, SyncFileRef> = {};
-    for (const [path, text] of Object.entries(item.files)) {
+    for (const [position, [path, text]] of Object.entries(item.files).entries()) {
+      await pauseInLoop(position);
       const reference = references.get(await this.hashOf(text));
       if (reference === undefined) throw new Error("缺少文件上传记录。");
       files[path] = reference;

@@ -33,6 +33,7 @@ import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
 import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
 import { resolveSyncVersion } from "@/domain/sync/versions";
+import { pauseAfterMany } from "@/storage/files/slices";
 import {
   connectedSyncRemote,
   joinedConfig,
@@ -254,6 +255,7 @@ class SyncRun {
     const { key, baseline, direction } = subject;
     checkCancelled(this.request.signal);
     if (this.hasIssue(key) || direction.skip) return;
+    await pauseAfterMany(subject.local?.files ?? {});
     const isPublished = baseline && isBaselinePublished(baseline, subject.candidates);
     if (isPublished && !hasChanged(direction) && !this.isReportedDamaged(subject)) {
       this.accepted.set(key, baseline);
@@ -298,9 +300,10 @@ class SyncRun {
     const { key, local, baseline, direction } = subject;
     const { metadata } = this;
     const { resolutions, adoption, signal } = this.request;
-    if (baseline) remote.reuseItems([baseline]);
+    if (baseline) await remote.reuseItems([baseline]);
     this.report("transferring", `读取变化：${subject.title}`);
     const read = await readSyncCandidates(remote, subject.candidates, spaceId, key, signal);
+    await pauseAfterMany(local?.files ?? {});
     if (read.issues.length > 0) return this.addIssues(...read.issues);
     for (const { deviceId } of read.damaged) this.damagedDevices.add(deviceId);
     const [damaged] = read.damaged;
@@ -402,6 +405,7 @@ class SyncRun {
     if (next !== null) {
       checkedSyncItem(next);
       await options.workspace.validate(next);
+      await pauseAfterMany(next.files);
     }
     const isDeleted = (other: string) => this.isDeleted(other, sides);
     const dependencies = { key, title, initial, next, local: locals, accepted, isDeleted };

@@ -21,3 +21,16 @@ export async function inSlices<Result>(steps: Generator<void, Result>): Promise<
 export function pause(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 0));
 }
+
+/** This many files are compared or checked in about as long as a slice lasts. */
+const MANY = 5000;
+
+/** To be awaited after each file in a loop: pauses now and then. */
+export function pauseInLoop(position: number): Promise<void> | undefined {
+  return position % MANY === MANY - 1 ? pause() : undefined;
+}
+
+/** To be awaited after a step that handles all these files: pauses for a long novel's. */
+export function pauseAfterMany(files: object): Promise<void> | undefined {
+  return Object.keys(files).length > MANY ? pause() : undefined;
+}

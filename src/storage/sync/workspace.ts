@@ -15,6 +15,7 @@ import { projectRootPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { ShortenedTexts } from "@/storage/files/shortened-texts";
+import { pauseAfterMany } from "@/storage/files/slices";
 import { removeDeletedLibraryMemberships } from "@/storage/libraries/transactions/deletion";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
@@ -113,7 +114,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   }
 
   async validate(item: SyncItem): Promise<void> {
-    this.validator.validate(item);
+    await this.validator.validate(item);
+    await pauseAfterMany(item.files);
     assertStorableFiles(item.files);
   }
 
@@ -124,7 +126,7 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   async apply(key: string, expected: SyncItem | null, next: SyncItem | null): Promise<void> {
     const { queue, catalogQueueKey, registries } = this.options;
     if (next !== null) {
-      this.validator.validate(next);
+      await this.validator.validate(next);
       if (syncKey(next) !== key) throw targetChanged();
     }
     await this.recover(); // the comparison below must not see a half-written folder
@@ -238,10 +240,13 @@ export class MobileSyncWorkspace implements SyncWorkspace {
 
   private async write(item: SyncItem, current: LocatedProject | null): Promise<void> {
     const { backend, shortened } = this.options;
+    await pauseAfterMany(item.files);
     const change = planSyncWrite(item, current);
+    await pauseAfterMany(item.files);
     assertStorableFiles(change.writes, Object.keys(current?.files ?? {}));
     if (current === null) await assertFolderIsFree(backend, change.root);
     else shortened.record(textChanges(change, current));
+    await pauseAfterMany(item.files);
     await this.commit(change);
     await this.reader.cacheWritten(change.root, change.writes);
   }

@@ -8,6 +8,7 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapWithPauses } from "@/storage/files/map-concurrently";
+import { pauseAfterMany } from "@/storage/files/slices";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import { pendingWriteError, unreadableIntentError } from "./pending-write-errors";
 import type { SyncWriteBlock } from "./write-block";
@@ -52,6 +53,7 @@ export class SyncWriteIntent {
     const { writer, block } = this.options;
     await this.recoverMobileSync();
     const intent = parse(intentSchema, { schemaVersion: 1, ...change });
+    await pauseAfterMany(intent.writes);
     // A write that fails may have landed all the same: only a recovery can tell.
     block.set(intent.root);
     await writer.write(SYNC_WRITE_INTENT, serializeJson(intent)); // commit point

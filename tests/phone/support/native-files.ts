@@ -87,5 +87,7 @@ export const legacyFileSystem = () => ({
   cacheDirectory: `${documents()}cache/`,
   moveAsync: async ({ from, to }: { from: string; to: string }) =>
     fs.renameSync(fileURLToPath(from), fileURLToPath(to)),
+  writeAsStringAsync: async (uri: string, text: string) =>
+    fs.writeFileSync(fileURLToPath(uri), text),
   readDirectoryAsync: async (uri: string) => fs.readdirSync(fileURLToPath(uri)),
 });

@@ -48,7 +48,7 @@ export async function stageWorkspace(
   await staging.ensureDirectory(PROJECTS_ROOT);
   for (const item of projectSyncItems(items)) {
     checkCancelled(signal);
-    validator.validate(item);
+    await validator.validate(item);
     assertStorableFiles(item.files);
     const { root, writes } = planSyncWrite(item, null);
     await assertFolderIsFree(staging, root);

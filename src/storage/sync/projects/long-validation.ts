@@ -1,3 +1,4 @@
+import { checkedRecordSteps } from "@/domain/core/lists/record-list";
 import { type Schema, safeParse, type ValidationIssue } from "@/domain/core/schema";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { type LongProjectManifest, LongProjectManifestSchema } from "@/domain/novels/long-manifest";
@@ -8,6 +9,7 @@ import {
 import { SyncItemValidationError } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
 import { PROJECT_MANIFEST_FILE } from "@/storage/files/layout/project-paths";
+import { inSlices } from "@/storage/files/slices";
 import { jsonIn } from "@/storage/files/validated-json";
 import type { SyncFiles } from "./files";
 
@@ -27,15 +29,15 @@ export class LongSyncValidator {
    */
   private lastIndex: IndexOutline | null = null;
 
-  validateLongSyncItem({ id, title, files }: SyncItem): void {
-    const manifest = readLongSyncManifest(files);
+  async validateLongSyncItem({ id, title, files }: SyncItem): Promise<void> {
+    const manifest = await readLongSyncManifest(files);
     if (manifest.id !== id || manifest.title !== title) {
       throw new SyncItemValidationError(
         [PROJECT_MANIFEST_FILE],
         "长篇清单与同步记录的作品身份不一致，请在来源设备重新上传该作品。",
       );
     }
-    const { bookId, updatedAt, paths } = this.readIndex(files);
+    const { bookId, updatedAt, paths } = await this.readIndex(files);
     if (manifest.id !== bookId) {
       const message = "长篇清单与索引的作品身份不一致，请在来源设备检查该作品。";
       throw new SyncItemValidationError(BOTH_RECORDS, message);
@@ -47,11 +49,16 @@ export class LongSyncValidator {
     assertFilesPresent(files, paths);
   }
 
-  private readIndex(files: SyncFiles): IndexOutline {
+  private async readIndex(files: SyncFiles): Promise<IndexOutline> {
     const path = LONG_WORKSPACE_INDEX_PATH;
     const text = files[path];
     if (this.lastIndex !== null && this.lastIndex.text === text) return this.lastIndex;
-    const index = readLongSyncJson(files, path, canonicalLongWorkspaceIndexSchema, "长篇索引");
+    const index = await readLongSyncJson(
+      files,
+      path,
+      canonicalLongWorkspaceIndexSchema,
+      "长篇索引",
+    );
     const references = [
       ...collectLongWorkspaceFileReferences(index),
       ...(index.writeReceipts ?? []),
@@ -62,7 +69,7 @@ export class LongSyncValidator {
   }
 }
 
-export function readLongSyncManifest(files: SyncFiles): LongProjectManifest {
+export function readLongSyncManifest(files: SyncFiles): Promise<LongProjectManifest> {
   return readLongSyncJson(files, PROJECT_MANIFEST_FILE, LongProjectManifestSchema, "长篇清单");
 }
 
@@ -71,7 +78,12 @@ export function assertFilesPresent(files: SyncFiles, paths: readonly string[]): 
   if (missing.length > 0) throw new SyncItemValidationError([...new Set(missing)]);
 }
 
-function readLongSyncJson<T>(files: SyncFiles, path: string, schema: Schema<T>, label: string): T {
+async function readLongSyncJson<T>(
+  files: SyncFiles,
+  path: string,
+  schema: Schema<T>,
+  label: string,
+): Promise<T> {
   const text = files[path];
   if (text === undefined) throw new SyncItemValidationError([path]);
   const json = jsonIn(text);
@@ -79,7 +91,7 @@ function readLongSyncJson<T>(files: SyncFiles, path: string, schema: Schema<T>, 
     const message = `${label}不是有效 JSON，请在来源设备重新保存并上传该作品。`;
     throw new SyncItemValidationError([path], message);
   }
-  const result = safeParse(schema, json);
+  const result = safeParse(schema, await inSlices(checkedRecordSteps(schema, json)));
   if (result.success) return result.output;
   const advice = result.error.issues.some(isUnknownField)
     ? "包含当前手机版本不支持的字段，请更新手机 App 后重试。"

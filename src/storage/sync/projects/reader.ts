@@ -19,6 +19,7 @@ import {
 } from "@/storage/files/layout/project-paths";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import type { ShortenedTexts } from "@/storage/files/shortened-texts";
+import { pauseAfterMany } from "@/storage/files/slices";
 import { canonicalFile, exportSyncBook, UnportableBookError } from "@/storage/sync/book-bridge";
 import {
   bookIdentityFromLegacy,
@@ -114,8 +115,11 @@ export class SyncProjectReader {
     const sideFiles = kind === "book" ? await this.readSideFiles(root) : [];
     const known = this.projects.get(files);
     if (known?.sideFiles.every((json, at) => json === sideFiles[at])) return known.project;
-    const found = kind === "book" ? bookOf(root, files, sideFiles) : projectOf(root, kind, files);
-    const project = { ...found, item: this.validator.validate(found.item) };
+    await pauseAfterMany(files);
+    const found = await (kind === "book"
+      ? bookOf(root, files, sideFiles)
+      : projectOf(root, kind, files));
+    const project = { ...found, item: await this.validator.validate(found.item) };
     this.projects.set(files, { project, sideFiles });
     return project;
   }
@@ -257,10 +261,14 @@ function duplicateIdentity(): QuillmereError {
   return new QuillmereError("storage", "本机存在重复的作品身份，请先处理后同步。");
 }
 
-function projectOf(root: string, kind: SyncProjectKind, files: SyncFiles): LocatedProject {
+async function projectOf(
+  root: string,
+  kind: SyncProjectKind,
+  files: SyncFiles,
+): Promise<LocatedProject> {
   const { id, title } =
     kind === "long-book"
-      ? readLongSyncManifest(files)
+      ? await readLongSyncManifest(files)
       : parse(catalogProjectManifestSchema, manifestJson(files));
   return { root, files, item: { kind, id, title, files } };
 }

@@ -14,11 +14,11 @@ export class SyncProjectValidator {
   private readonly novels = new LongSyncValidator();
 
   /** Gives the item as the schema made it, which later parses accept by identity. */
-  validate(unchecked: SyncItem): SyncItem {
+  async validate(unchecked: SyncItem): Promise<SyncItem> {
     if (this.passed.has(unchecked)) return unchecked;
     const item = checkedSyncItem(unchecked);
     assertProjectSyncItem(item);
-    if (item.kind === "long-book") this.novels.validateLongSyncItem(item);
+    if (item.kind === "long-book") await this.novels.validateLongSyncItem(item);
     else validateManifest(item);
     this.passed.add(item);
     return item;

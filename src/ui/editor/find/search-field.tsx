@@ -26,6 +26,7 @@ export function SearchField({
     <View style={[styles.box, focused && styles.focused, !editable && styles.disabled]}>
       <AppIcon name={icon} size={16} color={colors.faint} />
       <TextInput
+        disableFullscreenUI
         {...field}
         ref={inputRef}
         aria-label={label}
