@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
+import { modelRequiresApiKey } from "@/domain/models/readiness";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { Clock } from "@/platform/platform";
 import { withSummaryWatchdog } from "./summary-watchdog";
@@ -28,7 +28,7 @@ export function resolveSummaryModel(
     for (const model of candidates) {
       const key = await keys.getApiKey(model.id);
       if (key || !modelRequiresApiKey(model.provider)) {
-        return { model, apiKey: key || PLACEHOLDER_API_KEY, fallback: model !== preferred };
+        return { model, apiKey: key ?? "", fallback: model !== preferred };
       }
     }
     throw new QuillmereError("configuration", "摘要模型没有可用密钥。原上下文已保留。");

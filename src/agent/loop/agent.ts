@@ -13,10 +13,10 @@ import {
 } from "./config";
 import { getDefaultStreamFn } from "./default-stream";
 import type { AgentEvent, EmitAgentEvent } from "./events";
+import { runFailureEvents } from "./events";
 import { PendingMessageQueue, type QueueMode } from "./message-queue";
 import { type AgentMessage, defaultConvertToLlm, userTextMessage } from "./messages";
 import { runAgentLoop, runAgentLoopContinue } from "./run";
-import { runFailureEvents } from "./run-failure";
 import { type AgentState, type InitialAgentState, MutableAgentState } from "./state";
 
 export interface AgentOptions extends PassedOptions, AgentHooks {

@@ -1,4 +1,5 @@
 import type { AssistantMessage, ToolResultMessage } from "@/agent/transport/messages/message";
+import { failedReply, type ModelIdentity } from "@/agent/transport/messages/model";
 import type { AssistantMessageEvent } from "@/agent/transport/stream/assistant-stream";
 import type { AgentMessage } from "./messages";
 import type { AgentToolResult } from "./tool";
@@ -57,4 +58,23 @@ export function endedReply(event: AgentEvent): AssistantMessage | undefined {
 export async function emitWholeMessage(emit: EmitAgentEvent, message: AgentMessage): Promise<void> {
   await emit({ type: "message_start", message });
   await emit({ type: "message_end", message });
+}
+
+/** The events that close a run which threw: the failure stands in them as a reply. */
+export function runFailureEvents(
+  failure: unknown,
+  model: ModelIdentity,
+  signal: AbortSignal | undefined,
+): AgentEvent[] {
+  const message: AssistantMessage = {
+    ...failedReply(model, failure, Date.now()),
+    content: [{ type: "text", text: "" }],
+    stopReason: signal?.aborted ? "aborted" : "error",
+  };
+  return [
+    { type: "message_start", message },
+    { type: "message_end", message },
+    { type: "turn_end", message, toolResults: [] },
+    { type: "agent_end", messages: [message] },
+  ];
 }

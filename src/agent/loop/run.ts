@@ -1,4 +1,10 @@
-import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { failureTexts } from "@/agent/transport/http/failure-texts";
+import type {
+  AssistantMessage,
+  SystemMessage,
+  ToolResultMessage,
+} from "@/agent/transport/messages/message";
+import { getCurrentTools, getToolStateChanges } from "@/agent/transport/messages/system-messages";
 import {
   type AgentContext,
   type AgentLoopConfig,
@@ -10,11 +16,9 @@ import {
 } from "./config";
 import { getDefaultStreamFn } from "./default-stream";
 import { type EmitAgentEvent, emitWholeMessage } from "./events";
-import { type AgentMessage, isFailedReply } from "./messages";
-import { RepetitionCheck } from "./repetition-check";
+import { type AgentMessage, isFailedReply, isModelMessage, toolCallsOf } from "./messages";
 import { streamAssistantResponse } from "./stream-reply";
 import { answerToolCalls, NO_TOOL_CALLS } from "./tool-batch";
-import { declareToolChanges } from "./tool-changes";
 
 /** Runs the prompts on a copy of the context, and returns all the messages that the run added. */
 export async function runAgentLoop(
@@ -147,5 +151,54 @@ class AgentRun {
 
   private async pollSteering(): Promise<readonly AgentMessage[]> {
     return (await this.config.getSteeringMessages?.()) ?? [];
+  }
+}
+
+/** The messages about to be added, made to declare exactly the tools that the context has now. */
+function declareToolChanges(
+  { messages, tools = [] }: AgentContext,
+  added: readonly AgentMessage[],
+): readonly AgentMessage[] {
+  const last = added.findLast((message) => message.role === "system");
+  const {
+    toolsAdded: _,
+    toolsRemoved: __,
+    ...bare
+  }: SystemMessage = last ?? {
+    role: "system",
+    content: "",
+    timestamp: Date.now(),
+  };
+  const others = added.filter((message) => message !== last);
+  const declared = getCurrentTools([...messages, ...others].filter(isModelMessage));
+  const { toolsAdded, toolsRemoved } = getToolStateChanges(declared, tools);
+  const declaring = {
+    ...bare,
+    ...(toolsAdded.length > 0 && { toolsAdded }),
+    ...(toolsRemoved.length > 0 && { toolsRemoved }),
+  };
+  if (last) return added.map((message) => (message === last ? declaring : message));
+  return toolsAdded.length + toolsRemoved.length > 0 ? [declaring, ...added] : added;
+}
+
+const MOST_IN_A_ROW = 5;
+
+/**
+ * Ends a run whose model sends one and the same call again and again, as a weak one does when it is
+ * refused. A refusal need not be an error, but a call that changes something has other details each
+ * time.
+ */
+class RepetitionCheck {
+  private last = "";
+  private count = 0;
+
+  /** Throws when too many replies in a row have made the same calls and got the same results. */
+  observe(reply: AssistantMessage, results: readonly ToolResultMessage[]): void {
+    const calls = toolCallsOf(reply).map(({ name, arguments: given }) => [name, given]);
+    const answers = results.map(({ content, details }) => [content, details]);
+    const turn = calls.length > 0 ? JSON.stringify([calls, answers]) : "";
+    this.count = turn !== "" && turn === this.last ? this.count + 1 : 1;
+    this.last = turn;
+    if (this.count >= MOST_IN_A_ROW) throw new Error(failureTexts.sameCalls);
   }
 }

@@ -2,8 +2,8 @@ import type { Model } from "@/agent/transport/messages/model";
 import {
   createInitialSystemMessage,
   getCurrentSystemPrompt,
+  toToolDeclaration,
 } from "@/agent/transport/messages/system-messages";
-import { toToolDeclaration } from "@/agent/transport/messages/tool-declarations";
 import { THINKING_OFF } from "./config";
 import type { AgentEvent } from "./events";
 import { type AgentMessage, isModelMessage } from "./messages";

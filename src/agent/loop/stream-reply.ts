@@ -1,10 +1,9 @@
 import type { AssistantMessage } from "@/agent/transport/messages/message";
-import { normalizeContext } from "@/agent/transport/messages/system-messages";
 import { type AgentContext, type AgentLoopConfig, type StreamFn, THINKING_OFF } from "./config";
 import type { EmitAgentEvent } from "./events";
 import type { AgentMessage } from "./messages";
+import type { AgentTool } from "./tool";
 import { withUniqueToolCallIds } from "./tool-call-ids";
-import { withToolNames } from "./tool-names";
 
 interface ReplyRequest {
   readonly context: AgentContext;
@@ -53,5 +52,26 @@ async function openStream({ context, config, signal, streamFn }: ReplyRequest) {
   // A copy, since the request may be built when the context has grown by the reply.
   const messages = [...(await convertToLlm(transformed))];
   const apiKey = (await getApiKey?.(model.provider)) || config.apiKey;
-  return streamFn(model, normalizeContext({ messages }), { ...config, apiKey, signal });
+  return streamFn(model, { messages }, { ...config, apiKey, signal });
+}
+
+const MAX_NAME_LENGTH = 64;
+
+/**
+ * Some models write "functions.read" or " read" for "read". Any other name that no tool can have is
+ * replaced as well: providers refuse it when the reply is sent back.
+ */
+function withToolNames(
+  reply: AssistantMessage,
+  tools: readonly AgentTool[] = [],
+): AssistantMessage {
+  if (!reply.content.some(({ type }) => type === "toolCall")) return reply;
+  const known = new Set(tools.map(({ name }) => name));
+  const content = reply.content.map((block) => {
+    if (block.type !== "toolCall" || known.has(block.name)) return block;
+    const words = block.name.split(/[^\w-]+/).filter(Boolean);
+    const name = words.findLast((word) => known.has(word)) ?? words.join("_");
+    return { ...block, name: name.slice(0, MAX_NAME_LENGTH) || "unknown" };
+  });
+  return { ...reply, content };
 }

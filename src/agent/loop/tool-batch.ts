@@ -1,30 +1,16 @@
-import type {
-  AssistantMessage,
-  ToolCall,
-  ToolResultMessage,
-} from "@/agent/transport/messages/message";
-import type { AgentContext, AgentLoopConfig } from "./config";
+import type { ToolCall, ToolResultMessage } from "@/agent/transport/messages/message";
 import { type EmitAgentEvent, emitWholeMessage } from "./events";
 import { toolCallsOf } from "./messages";
 import {
   ABORTED_CALL,
   completeToolCall,
   failedOutcome,
+  namesOf,
   prepareToolCall,
   runToolCall,
-  type ToolCallOptions,
+  type ToolBatch,
   type ToolCallOutcome,
 } from "./tool-call";
-import { localToolCallId } from "./tool-call-ids";
-
-/** The tool calls of one reply. */
-interface ToolBatch {
-  readonly assistantMessage: AssistantMessage;
-  readonly context: AgentContext;
-  readonly config: AgentLoopConfig;
-  readonly emit: EmitAgentEvent;
-  readonly signal: AbortSignal | undefined;
-}
 
 export interface AnsweredBatch {
   /** In the order of the calls. */
@@ -75,7 +61,7 @@ async function executeToolCallsSequential(calls: readonly ToolCall[], batch: Too
   const answers: Answer[] = [];
   for (const call of calls) {
     await emitStart(call, emit);
-    const outcome = await runToolCall(call, optionsFor(call, batch));
+    const outcome = await runToolCall(call, batch);
     answers.push(await emitAnswer(await emitEnd(outcome, emit), emit));
     if (signal?.aborted) break;
   }
@@ -87,12 +73,11 @@ async function executeToolCallsParallel(calls: readonly ToolCall[], batch: ToolB
   const tasks: (() => Promise<ToolCallOutcome>)[] = [];
   for (const call of calls) {
     await emitStart(call, emit);
-    const options = optionsFor(call, batch);
-    const prepared = await prepareToolCall(call, options);
+    const prepared = await prepareToolCall(call, batch);
     if ("tool" in prepared) {
       tasks.push(async () => {
         if (signal?.aborted) return emitEnd(failedOutcome(call, ABORTED_CALL), emit);
-        return emitEnd(await completeToolCall(prepared, options), emit);
+        return emitEnd(await completeToolCall(prepared, batch), emit);
       });
     } else {
       await emitEnd(prepared, emit);
@@ -105,24 +90,6 @@ async function executeToolCallsParallel(calls: readonly ToolCall[], batch: ToolB
     answers.push(await emitAnswer(outcome, emit));
   }
   return answers;
-}
-
-function optionsFor(call: ToolCall, batch: ToolBatch): ToolCallOptions {
-  const { assistantMessage, context, config, emit, signal } = batch;
-  return {
-    assistantMessage,
-    context,
-    signal,
-    beforeToolCall: config.beforeToolCall,
-    afterToolCall: config.afterToolCall,
-    onUpdate: (partialResult) =>
-      emit({
-        type: "tool_execution_update",
-        ...namesOf(call),
-        args: call.arguments,
-        partialResult,
-      }),
-  };
 }
 
 async function emitStart(call: ToolCall, emit: EmitAgentEvent): Promise<void> {
@@ -150,8 +117,4 @@ async function emitAnswer(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promi
   };
   await emitWholeMessage(emit, message);
   return { message, terminate };
-}
-
-function namesOf({ id, name }: ToolCall) {
-  return { toolCallId: localToolCallId(id), toolName: name };
 }

@@ -1,17 +1,18 @@
 import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/message";
 import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
 import { textStart } from "@/domain/core/text/cut-text";
-import type { AgentContext, Awaitable, ToolCallHooks } from "./config";
+import type { AgentContext, AgentLoopConfig } from "./config";
+import type { EmitAgentEvent } from "./events";
 import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
 import { localToolCallId } from "./tool-call-ids";
 
-export interface ToolCallOptions extends ToolCallHooks {
+/** The reply whose calls are run, and what they run in. */
+export interface ToolBatch {
   readonly assistantMessage: AssistantMessage;
   readonly context: AgentContext;
-  readonly signal?: AbortSignal | undefined;
-  /** By default the context's. */
-  readonly tools?: readonly AgentTool[] | undefined;
-  readonly onUpdate?: (partialResult: AgentToolResult) => Awaitable<void>;
+  readonly config: AgentLoopConfig;
+  readonly emit: EmitAgentEvent;
+  readonly signal: AbortSignal | undefined;
 }
 
 export interface ToolCallOutcome {
@@ -30,23 +31,19 @@ export interface PreparedToolCall {
 
 export const ABORTED_CALL = "Operation aborted";
 
-/** Every failure of the call becomes its outcome; only a failing `onUpdate` rejects. */
-export async function runToolCall(
-  toolCall: ToolCall,
-  options: ToolCallOptions,
-): Promise<ToolCallOutcome> {
-  const prepared = await prepareToolCall(toolCall, options);
-  return "tool" in prepared ? completeToolCall(prepared, options) : prepared;
+/** Every failure of the call becomes its outcome; only a failing `emit` rejects. */
+export async function runToolCall(toolCall: ToolCall, batch: ToolBatch): Promise<ToolCallOutcome> {
+  const prepared = await prepareToolCall(toolCall, batch);
+  return "tool" in prepared ? completeToolCall(prepared, batch) : prepared;
 }
 
 export async function prepareToolCall(
   toolCall: ToolCall,
-  options: ToolCallOptions,
+  { assistantMessage, context, config: { beforeToolCall }, signal }: ToolBatch,
 ): Promise<PreparedToolCall | ToolCallOutcome> {
-  const { assistantMessage, context, signal, tools = context.tools, beforeToolCall } = options;
   const { name, arguments: raw, argumentsProblem } = toolCall;
-  const tool = tools?.find((candidate) => candidate.name === name);
-  if (!tool) return failedOutcome(toolCall, unknownToolText(name, tools));
+  const tool = context.tools?.find((candidate) => candidate.name === name);
+  if (!tool) return failedOutcome(toolCall, unknownToolText(name, context.tools));
   if (argumentsProblem !== undefined) {
     return failedOutcome(toolCall, unreadableArgumentsText(name, argumentsProblem));
   }
@@ -75,21 +72,28 @@ function unreadableArgumentsText(name: string, problem: string): string {
 
 export async function completeToolCall(
   prepared: PreparedToolCall,
-  options: ToolCallOptions,
+  batch: ToolBatch,
 ): Promise<ToolCallOutcome> {
-  const executed = await executePreparedToolCall(prepared, options);
-  return finalizeExecutedToolCall(executed, prepared.args, options);
+  const executed = await executePreparedToolCall(prepared, batch);
+  return finalizeExecutedToolCall(executed, prepared.args, batch);
 }
 
 async function executePreparedToolCall(
   { toolCall, tool, args }: PreparedToolCall,
-  { signal, onUpdate }: ToolCallOptions,
+  { emit, signal }: ToolBatch,
 ): Promise<ToolCallOutcome> {
+  const names = namesOf(toolCall);
   const updates: Promise<void>[] = [];
   let settled = false;
   const report = (partialResult: AgentToolResult) => {
     if (settled) return;
-    const update = (async () => onUpdate?.(partialResult))();
+    const update = (async () =>
+      emit({
+        type: "tool_execution_update",
+        ...names,
+        args: toolCall.arguments,
+        partialResult,
+      }))();
     update.catch(() => {}); // awaited below; until then it must not count as unhandled
     updates.push(update);
   };
@@ -97,7 +101,7 @@ async function executePreparedToolCall(
   const startedAt = performance.now();
   let outcome: ToolCallOutcome;
   try {
-    const result = await tool.execute(localToolCallId(toolCall.id), args, signal, report);
+    const result = await tool.execute(names.toolCallId, args, signal, report);
     outcome = { toolCall, result, isError: result.isError === true };
   } catch (failure) {
     outcome = failedOutcome(toolCall, failure);
@@ -112,7 +116,7 @@ async function executePreparedToolCall(
 async function finalizeExecutedToolCall(
   outcome: ToolCallOutcome,
   args: unknown,
-  { assistantMessage, context, signal, afterToolCall }: ToolCallOptions,
+  { assistantMessage, context, config: { afterToolCall }, signal }: ToolBatch,
 ): Promise<ToolCallOutcome> {
   const { toolCall, result, isError } = outcome;
   try {
@@ -145,4 +149,9 @@ function overridden(result: AgentToolResult, override: Partial<AgentToolResult>)
 export function failedOutcome(toolCall: ToolCall, failure: unknown): ToolCallOutcome {
   const text = failure instanceof Error ? failure.message : String(failure);
   return { toolCall, result: createErrorToolResult(text), isError: true };
+}
+
+/** As events name a call. */
+export function namesOf({ id, name }: ToolCall) {
+  return { toolCallId: localToolCallId(id), toolName: name };
 }

@@ -2,9 +2,9 @@
 
 import type { AgentContext, AgentLoopConfig, StreamFn } from "@/agent/loop/config";
 import type { AgentEvent, EmitAgentEvent } from "@/agent/loop/events";
+import { runFailureEvents } from "@/agent/loop/events";
 import type { AgentMessage } from "@/agent/loop/messages";
 import { assertContinuable, runAgentLoop, runAgentLoopContinue } from "@/agent/loop/run";
-import { runFailureEvents } from "@/agent/loop/run-failure";
 import { EventStream } from "@/agent/transport/stream/event-stream";
 
 export type AgentEventStream = EventStream<AgentEvent, readonly AgentMessage[]>;

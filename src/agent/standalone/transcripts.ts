@@ -2,18 +2,16 @@
 import type { Message, SystemMessage, ToolDeclaration } from "@/agent/transport/messages/message";
 import {
   BLANK_LINE,
+  byName,
   contentText,
   getCurrentSystemMessage,
+  getCurrentTools,
+  missingFrom,
   paragraphs,
+  systemMessages,
   type TranscriptContext,
   withoutSystemMessages,
 } from "@/agent/transport/messages/system-messages";
-import {
-  byName,
-  getCurrentTools,
-  missingFrom,
-  systemMessages,
-} from "@/agent/transport/messages/tool-declarations";
 
 /** Describes a later system message to a model that can't be sent one. */
 export function renderSystemMessageUpdate(message: SystemMessage): string {

@@ -36,9 +36,7 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
   const { fetch, classifyFailure } = createRetryRequestBoundary(platform.fetch);
   const { random } = platform;
   const { stream, model } = createMobileModelRuntime({ fetch, random }, config, apiKey, timeouts);
-  // An empty key would be refused; without one, the runtime sends its placeholder to a local model.
-  const key = apiKey === "" ? {} : { apiKey };
   const streamFn: StreamFn = (requested, context, given) =>
-    stream(requested, context, { ...given, ...key, ...requestOptions, maxRetries: 0 });
+    stream(requested, context, { ...given, ...requestOptions, maxRetries: 0 });
   return { model, streamFn, classifyFailure };
 }

@@ -34,9 +34,9 @@ export interface ConversationSlot {
  * is replaced or abandoned, its epoch rises, and saves captured before can no longer bring it back.
  */
 export class ConversationPersistence {
-  private readonly pending = new Map<string, ConversationSaveItem>();
-  private readonly epochs = new Map<string, number>();
-  private readonly beingReplaced = new Set<string>();
+  private readonly pending = new Map<string | null, ConversationSaveItem>();
+  private readonly epochs = new Map<string | null, number>();
+  private readonly beingReplaced = new Set<string | null>();
   /** What is known to be on disk as it is. */
   private baseline: ConversationSaveItem | null = null;
   private beingWritten: ConversationSaveItem | null = null;
@@ -70,41 +70,41 @@ export class ConversationPersistence {
 
   /** Completes when the conversation is on disk; one that is there unchanged is not written. */
   async flushConversation(item: ConversationSaveItem = this.captureConversation()): Promise<void> {
-    if (this.queue(item)) await this.drainNow(keyOf(item.projectId));
+    if (this.queue(item)) await this.drainNow(item.projectId);
   }
 
   async persistConversationNow(
     item: ConversationSaveItem = this.captureConversation(),
   ): Promise<void> {
-    if (this.queue(item, "even when unchanged")) await this.drainNow(keyOf(item.projectId));
+    if (this.queue(item, "even when unchanged")) await this.drainNow(item.projectId);
   }
 
   /** Records what was just loaded, so that it is not written back. */
   acceptLoadedConversation(item: ConversationSaveItem): void {
-    const mayChange = this.running !== null || this.pending.has(keyOf(item.projectId));
+    const mayChange = this.running !== null || this.pending.has(item.projectId);
     if (!mayChange) this.baseline = item;
     else this.forgetBaseline(item.projectId);
   }
 
   /** Writes a conversation in place of the present one; older saves of it are void. */
   async replaceConversation(item: ConversationSaveItem): Promise<void> {
-    const key = keyOf(item.projectId);
-    const epoch = this.nextEpoch(item.projectId);
-    this.beingReplaced.add(key);
+    const { projectId } = item;
+    const epoch = this.nextEpoch(projectId);
+    this.beingReplaced.add(projectId);
     this.debounce.cancel();
-    this.pending.set(key, { ...item, epoch });
+    this.pending.set(projectId, { ...item, epoch });
     this.report(item, "unsaved");
     try {
       await this.running?.catch(() => {});
       await this.drain();
     } finally {
-      this.beingReplaced.delete(key);
+      this.beingReplaced.delete(projectId);
     }
   }
 
   abandonConversation({ projectId }: Pick<ConversationSaveItem, "projectId">): void {
     this.nextEpoch(projectId);
-    this.pending.delete(keyOf(projectId));
+    this.pending.delete(projectId);
     this.forgetBaseline(projectId);
     this.debounce.cancel();
   }
@@ -112,32 +112,32 @@ export class ConversationPersistence {
   /** Puts back a conversation whose replacement failed; the next save writes it. */
   restoreConversation(item: ConversationSaveItem): void {
     const epoch = this.nextEpoch(item.projectId);
-    this.pending.set(keyOf(item.projectId), { ...item, epoch });
+    this.pending.set(item.projectId, { ...item, epoch });
     this.forgetBaseline(item.projectId);
     this.debounce.cancel();
   }
 
   private queue(item: ConversationSaveItem, unchanged?: "even when unchanged"): boolean {
-    const key = keyOf(item.projectId);
+    const { projectId } = item;
     if (this.isStale(item)) return false;
-    if (this.isUnreadable && this.captureConversation().projectId === item.projectId) return false;
-    if (this.beingReplaced.has(key) && !item.writeOptions) return false;
+    if (this.isUnreadable && this.captureConversation().projectId === projectId) return false;
+    if (this.beingReplaced.has(projectId) && !item.writeOptions) return false;
     if (this.beingWritten && isSame(this.beingWritten, item)) return true;
 
     const isOnDisk = this.baseline !== null && isSame(this.baseline, item);
-    if (unchanged || !isOnDisk || this.pending.has(key)) {
-      this.pending.set(key, item);
+    if (unchanged || !isOnDisk || this.pending.has(projectId)) {
+      this.pending.set(projectId, item);
       this.report(item, "unsaved");
     }
     return true;
   }
 
   /** A drain that runs already may have begun without what is pending now. */
-  private async drainNow(key: string): Promise<void> {
+  private async drainNow(projectId: string | null): Promise<void> {
     this.debounce.cancel();
     const earlier = this.running;
     await this.drain();
-    if (earlier !== null && this.pending.has(key)) await this.drain();
+    if (earlier !== null && this.pending.has(projectId)) await this.drain();
   }
 
   private drain(): Promise<void> {
@@ -157,43 +157,42 @@ export class ConversationPersistence {
    * it grows faster than a phone writes, and the drain would not end before the run does.
    */
   private async writePending(): Promise<void> {
-    for (const key of [...this.pending.keys()]) {
-      const item = this.pending.get(key);
-      this.pending.delete(key);
+    for (const projectId of [...this.pending.keys()]) {
+      const item = this.pending.get(projectId);
+      this.pending.delete(projectId);
       if (!item || this.isStale(item)) continue;
-      this.forgetBaseline(item.projectId);
+      this.forgetBaseline(projectId);
       this.beingWritten = item;
       this.report(item, "saving");
       try {
         await this.slot.write(item);
       } catch (failure) {
         this.catchUp(item);
-        if (!this.pending.has(key) && !this.isStale(item)) this.pending.set(key, item);
+        if (!this.pending.has(projectId) && !this.isStale(item)) this.pending.set(projectId, item);
         this.report(item, "error", toAppError(failure));
         throw failure;
       } finally {
         this.beingWritten = null;
       }
-      this.confirm(key, item);
+      this.confirm(item);
     }
     if (this.pending.size > 0) this.debounce.schedule();
   }
 
-  private confirm(key: string, written: ConversationSaveItem): void {
+  private confirm(written: ConversationSaveItem): void {
     if (!this.isStale(written)) this.baseline = written;
     this.catchUp(written);
     if (this.isStale(written)) return;
-    const isBehind = this.pending.has(key) || this.hasMovedOn(written);
+    const isBehind = this.pending.has(written.projectId) || this.hasMovedOn(written);
     this.report(written, isBehind ? "unsaved" : "saved");
   }
 
   /** Queues the changes made during the write. */
   private catchUp(written: ConversationSaveItem): void {
-    const key = keyOf(written.projectId);
-    if (this.beingReplaced.has(key) || !this.hasMovedOn(written)) return;
+    if (this.beingReplaced.has(written.projectId) || !this.hasMovedOn(written)) return;
     const shown = this.captureConversation();
     if (shown.conversation.selectedModelId !== written.conversation.selectedModelId) return;
-    this.pending.set(key, shown);
+    this.pending.set(written.projectId, shown);
   }
 
   private hasMovedOn(written: ConversationSaveItem): boolean {
@@ -223,22 +222,18 @@ export class ConversationPersistence {
   }
 
   private epochOf(projectId: string | null): number {
-    return this.epochs.get(keyOf(projectId)) ?? 0;
+    return this.epochs.get(projectId) ?? 0;
   }
 
   private nextEpoch(projectId: string | null): number {
     const epoch = this.epochOf(projectId) + 1;
-    this.epochs.set(keyOf(projectId), epoch);
+    this.epochs.set(projectId, epoch);
     return epoch;
   }
 
   private forgetBaseline(projectId: string | null): void {
     if (this.baseline?.projectId === projectId) this.baseline = null;
   }
-}
-
-function keyOf(projectId: string | null): string {
-  return projectId ?? "legacy";
 }
 
 function isSame(one: ConversationSaveItem, other: ConversationSaveItem): boolean {

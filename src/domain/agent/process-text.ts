@@ -1,6 +1,6 @@
 import { MAX_AGENT_TEXT_EVENT_LENGTH } from "@/domain/conversation/replies/event-fields";
 import type { SubagentActivity } from "@/domain/conversation/replies/subagent-events";
-import { isHighSurrogate } from "@/domain/core/text/surrogates";
+import { isHighSurrogate } from "@/domain/core/text/code-points";
 import type { WritingAgentEvent } from "./run-events";
 
 interface ThinkingDelta {

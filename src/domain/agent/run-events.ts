@@ -24,7 +24,7 @@ import {
 import { appErrorSchema } from "@/domain/core/app-error";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { byTag } from "@/domain/core/tagged";
+import { byTag } from "@/domain/core/schema-fast-path";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import { projectMatchesWorkspaceType } from "@/domain/core/workspace-records";
 import {

@@ -1,4 +1,4 @@
-import { isHighSurrogate, isLowSurrogate } from "@/domain/core/text/surrogates";
+import { isHighSurrogate, isLowSurrogate } from "@/domain/core/text/code-points";
 import type { PromptAttachment } from "./attachments/attachments";
 
 /** What one character costs. The phone runs no tokenizer: an estimate has to do. */

@@ -1,5 +1,4 @@
 import * as v from "valibot";
-import { freezeInDevelopment } from "./freeze";
 
 /** Names one place in a record: field names and list positions from the record's root. */
 export type IssuePath = readonly (string | number)[];
@@ -43,7 +42,8 @@ export function safeParse<T>(schema: Schema<T>, value: unknown): ParseResult<T> 
   if (!result.success) {
     return { success: false, error: new SchemaValidationError(result.issues.map(validationIssue)) };
   }
-  freezeInDevelopment(result.output);
+  // In tests and development only: release builds and benchmarks skip the cost.
+  if (typeof __DEV__ !== "undefined" && __DEV__) deepFreeze(result.output);
   return { success: true, output: result.output };
 }
 
@@ -104,4 +104,15 @@ function validationIssue(issue: v.BaseIssue<unknown>): ValidationIssue {
 // valibot's path items need a value too; only the keys are read.
 function pathItem(input: unknown, key: string | number): v.IssuePathItem {
   return { type: "unknown", origin: "value", input, key, value: undefined };
+}
+
+/**
+ * Deeply freezes a record. Caches keyed by identity rely on records never being mutated, and this
+ * makes a mutation throw. It stops at frozen objects, so an edited record costs only its new parts.
+ */
+function deepFreeze(value: unknown): void {
+  if (typeof value !== "object" || value === null) return;
+  if (Object.isFrozen(value) || ArrayBuffer.isView(value)) return; // typed arrays cannot be frozen
+  Object.freeze(value);
+  for (const child of Object.values(value)) deepFreeze(child);
 }

@@ -15,7 +15,7 @@ import {
   type ConversationBlobReference,
   conversationBlobNodeSchema,
   conversationBlobReferenceSchema,
-} from "./blobs";
+} from "./files";
 import { NodeDigests } from "./node-digests";
 
 const WRITING_FAILED = "会话分块无法保存，请释放存储空间后重试。";
@@ -77,17 +77,14 @@ export class ConversationBlobStore {
    */
   async put(
     text: string,
-    hashes?: Set<string>,
+    hashes = new Set<string>(),
     inPlace?: ReadonlySet<string>,
   ): Promise<ConversationBlobReference> {
-    const stored = new Set<string>();
     try {
       if (text.length > CONVERSATION_BLOB_MAX_TEXT_UNITS) throw new Error("The text is too long.");
-      return await this.putTree(text, stored, inPlace);
+      return await this.putTree(text, hashes, inPlace);
     } catch (cause) {
       throw new QuillmereError("storage", WRITING_FAILED, { cause });
-    } finally {
-      for (const hash of stored) hashes?.add(hash);
     }
   }
 

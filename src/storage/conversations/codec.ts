@@ -9,7 +9,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { LruCache } from "@/domain/core/lru-cache";
 import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./blob-store";
-import type { ConversationBlobNode, ConversationBlobReference } from "./blobs";
+import type { ConversationBlobNode, ConversationBlobReference } from "./files";
 import {
   type StoredConversationIndex,
   type StoredConversationSession,

@@ -1,6 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { ConversationBlobReference } from "./blobs";
-import type { EncodedValue } from "./files";
+import type { ConversationBlobReference, EncodedValue } from "./files";
 
 /** Longer texts lie in files of their own. */
 const LONGEST_INLINE_TEXT = 1024;

@@ -1,3 +1,4 @@
+import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
@@ -29,7 +30,6 @@ import {
 import { manifestIn, manifestTextOf } from "./manifest";
 import { NodeDigests } from "./node-digests";
 import { unreadableConversation } from "./unreadable-conversation";
-import { conversationWeight } from "./weight";
 
 /** The cache's budget for opened conversations, in about UTF-16 units. */
 const CACHE_BUDGET = 4_000_000;
@@ -262,4 +262,20 @@ function siblings(path: string): readonly string[] {
 
 function sibling(path: string, name: string): string {
   return joinWorkspacePath(workspaceParentPath(path), name);
+}
+
+/** About how much memory a conversation takes, in UTF-16 units. */
+function conversationWeight({ messages, history }: Conversation): number {
+  return history.reduce((sum, session) => sum + weightOf(session.messages), weightOf(messages));
+}
+
+function weightOf(messages: readonly ChatMessage[]): number {
+  let weight = 0;
+  for (const { content, agentEvents = [], processingSteps = [] } of messages) {
+    weight += 256 + content.length + 128 * agentEvents.length;
+    for (const step of processingSteps) {
+      weight += 64 + ("content" in step ? step.content.length : 0);
+    }
+  }
+  return weight;
 }

@@ -1,6 +1,6 @@
 import { safeParse } from "@/domain/core/schema";
 import { jsonIn } from "@/storage/files/validated-json";
-import type { ConversationBlobReference } from "./blobs";
+import type { ConversationBlobReference } from "./files";
 import { type ConversationFileManifest, conversationFileManifestSchema } from "./files";
 
 export function manifestTextOf(index: ConversationBlobReference): string {

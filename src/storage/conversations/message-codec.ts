@@ -1,8 +1,8 @@
 import { type ChatMessage, chatMessageSchema } from "@/domain/conversation/chat-message";
 import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./blob-store";
-import type { ConversationBlobReference } from "./blobs";
 import { decodeValue, encodeValue, longTextsIn, textReferencesIn } from "./encoded-values";
+import type { ConversationBlobReference } from "./files";
 import { type StoredConversationMessage, storedConversationMessageSchema } from "./files";
 
 /** A record with the blobs that store it. */

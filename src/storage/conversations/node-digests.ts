@@ -1,6 +1,6 @@
 import { LruCache } from "@/domain/core/lru-cache";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
-import { CONVERSATION_BLOB_MAX_NODE_BYTES } from "./blobs";
+import { CONVERSATION_BLOB_MAX_NODE_BYTES } from "./files";
 
 /** Caches the digests of node texts, since a growing text keeps nearly all of its nodes. */
 export class NodeDigests {

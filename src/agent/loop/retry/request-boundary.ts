@@ -1,4 +1,4 @@
-import { peekRefusal } from "@/agent/transport/http/body-start";
+import { peekRefusal } from "@/agent/transport/http/response-body";
 import type { HttpFetch } from "@/platform/platform";
 import {
   defaultFailureClassifier,

@@ -10,7 +10,8 @@ import {
 import { buildSessionContext } from "@/agent/standalone/sessions/context";
 import type { SessionEntry } from "@/agent/standalone/sessions/entries";
 import { InMemorySessionRepo } from "@/agent/standalone/sessions/memory-repo";
-import { type AssistantMessage, type Message, zeroUsage } from "@/agent/transport/messages/message";
+import type { AssistantMessage, Message } from "@/agent/transport/messages/message";
+import { zeroUsage } from "@/agent/transport/messages/model";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import { webRandom } from "@/platform/web-random";
 import { callsReply, failureReply } from "../../../../tests/support/agent/agent-loop";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type AssistantMessage, zeroUsage } from "@/agent/transport/messages/message";
+import type { AssistantMessage } from "@/agent/transport/messages/message";
+import { zeroUsage } from "@/agent/transport/messages/model";
 import { failureReply } from "../../../../tests/support/agent/agent-loop";
 import { isContextOverflow } from "./overflow";
 

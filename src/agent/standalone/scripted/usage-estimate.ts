@@ -1,10 +1,10 @@
-import {
-  type AssistantContent,
-  type AssistantMessage,
-  type ImageContent,
-  type Message,
-  zeroUsage,
+import type {
+  AssistantContent,
+  AssistantMessage,
+  ImageContent,
+  Message,
 } from "@/agent/transport/messages/message";
+import { zeroUsage } from "@/agent/transport/messages/model";
 import {
   getSystemMessageText,
   type TranscriptContext,

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { zeroUsage } from "@/agent/transport/messages/message";
+import { zeroUsage } from "@/agent/transport/messages/model";
 import { webRandom } from "@/platform/web-random";
 import { sessionOnFile, userMessage } from "../../../../tests/support/agent/standalone";
 import { assertJsonSerializable } from "./durable-payload";

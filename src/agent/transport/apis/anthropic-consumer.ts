@@ -1,8 +1,8 @@
+import { argumentRecord } from "@/agent/transport/http/call-arguments";
 import { failIfModerated } from "@/agent/transport/http/errors";
 import { type JsonRecord, num, record, str } from "@/agent/transport/http/json-values";
 import type { EventConsumer } from "@/agent/transport/http/provider-adapter";
 import type { MobileStreamState } from "@/agent/transport/http/stream-state";
-import { argumentRecord } from "@/agent/transport/http/tool-arguments";
 
 /** The second: newer models write until their window is full, where older ones refused to begin. */
 const CUT_REASONS = ["max_tokens", "model_context_window_exceeded"];

@@ -1,7 +1,15 @@
-// What the four conversions of a conversation have in common.
+// What the requests of the four wire APIs have in common.
 import { type JsonRecord, record } from "@/agent/transport/http/json-values";
 import type { ConversationMessage, ImageContent } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
+
+/** The base address with a path appended, without query and fragment. */
+export function endpoint(baseUrl: string, suffix: string): string {
+  const url = new URL(baseUrl);
+  const isHttp = url.protocol === "http:" || url.protocol === "https:";
+  if (!isHttp || url.username || url.password) throw new Error("Invalid endpoint configuration");
+  return `${url.protocol}//${url.host}${url.pathname.replace(/\/+$/, "")}${suffix}`;
+}
 
 /** Only the text blocks: an image in a tool's result is sent to no API. */
 export function messageText(message: ConversationMessage): string {

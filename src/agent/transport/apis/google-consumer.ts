@@ -1,9 +1,9 @@
+import { argumentRecord } from "@/agent/transport/http/call-arguments";
 import { MobileProviderError } from "@/agent/transport/http/errors";
 import { MALFORMED_CALL, MODERATED } from "@/agent/transport/http/failure-texts";
 import { type JsonRecord, list, num, record, str } from "@/agent/transport/http/json-values";
 import type { EventConsumer } from "@/agent/transport/http/provider-adapter";
 import type { MobileStreamState } from "@/agent/transport/http/stream-state";
-import { argumentRecord } from "@/agent/transport/http/tool-arguments";
 
 const SAFETY_REASONS = [
   "SAFETY",

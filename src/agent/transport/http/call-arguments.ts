@@ -1,6 +1,5 @@
-// Weak models write almost valid JSON: a chapter's quotes and line breaks without their backslashes.
 import { isRecord } from "@/domain/core/is-record";
-import type { JsonRecord } from "./json-values";
+import { type JsonRecord, record } from "./json-values";
 
 export type CallArguments = { readonly value: JsonRecord } | { readonly problem: string };
 
@@ -32,7 +31,10 @@ const SPECIAL = /\\(?:["\\/bfnrt]|u[\da-fA-F]{4})?|["\u0000-\u001f]|,(?=\s*[}\]]
 /** What follows the end of a JSON string. In prose, other things follow a quote. */
 const AFTER_STRING = /\s*(?:$|:|,\s*["{[\]}\dtfn-]|[}\]]\s*(?:$|[,}\]]))/y;
 
-/** Escapes what a string may not hold as it is, and drops commas after the last entry. */
+/**
+ * Weak models write almost valid JSON: a chapter's quotes and line breaks without their backslashes.
+ * This escapes what a string may not hold as it is, and drops commas after the last entry.
+ */
 function repairedJson(text: string): string {
   const json = FENCE.exec(text)?.[1] ?? text;
   let inString = false;
@@ -49,4 +51,28 @@ function repairedJson(text: string): string {
     }
     return JSON.stringify(found).slice(1, -1);
   });
+}
+
+/** The arguments of a tool call: JSON text or, from some providers, the parsed object. */
+export type ToolArguments = string | JsonRecord;
+
+/** An empty object adds nothing, like an empty text: providers open a call with either. */
+export function toolArguments(value: unknown): ToolArguments {
+  if (typeof value === "string") return value;
+  if (!isRecord(value ?? {})) return JSON.stringify(value); // the model is told of it
+  const fields = record(value);
+  return Object.keys(fields).length > 0 ? fields : "";
+}
+
+export function argumentText(value: ToolArguments): string {
+  return typeof value === "string" ? value : JSON.stringify(value);
+}
+
+export function objectJson(text: string): JsonRecord {
+  return argumentRecord(JSON.parse(text || "{}"));
+}
+
+export function argumentRecord(value: unknown): JsonRecord {
+  if (!isRecord(value)) throw new Error("Invalid tool JSON protocol");
+  return value;
 }

@@ -1,5 +1,4 @@
 import type { HttpResponse } from "@/platform/platform";
-import { readBodyStart } from "./body-start";
 import {
   EMPTY_BALANCE,
   failureTexts,
@@ -11,6 +10,7 @@ import {
   UNKNOWN_CODE,
 } from "./failure-texts";
 import { type JsonRecord, list, parsedJson, record, str } from "./json-values";
+import { readBodyStart } from "./response-body";
 
 /** The body of a response broke off. */
 export class MobileNetworkError extends Error {}

@@ -1,16 +1,14 @@
-import type { Message } from "@/agent/transport/messages/message";
+import type { ConversationMessage, Message } from "@/agent/transport/messages/message";
 import type { Model } from "@/agent/transport/messages/model";
-import { replayableMessages } from "@/agent/transport/messages/replayable";
 import {
   getCurrentSystemPrompt,
+  getCurrentTools,
   withoutSystemMessages,
 } from "@/agent/transport/messages/system-messages";
-import { getCurrentTools } from "@/agent/transport/messages/tool-declarations";
 import { createAssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
 import type { ModelApi, StreamFunction, StreamOptions } from "@/agent/transport/stream/model-api";
 import type { HttpFetch, HttpRequest, HttpResponse } from "@/platform/platform";
 import { failIfAborted } from "./abort";
-import { cancelBody } from "./body-reader";
 import {
   MissingTerminalEventError,
   MobileNetworkError,
@@ -25,6 +23,7 @@ import {
   type RequestLifetime,
   type RequestTimeouts,
 } from "./request-lifetime";
+import { cancelBody } from "./response-body";
 import { readMobileSse } from "./server-sent-events";
 import { MobileStreamState } from "./stream-state";
 
@@ -171,4 +170,22 @@ function requestHeaders(...layers: StreamOptions["headers"][]): Record<string, s
     else headers.set(name.toLowerCase(), value);
   }
   return Object.fromEntries(headers);
+}
+
+/**
+ * Without what providers refuse in a history: thinking that no text or call follows, as after a
+ * reply that was cut while it thought, replies that are empty but for that, and thinking that came
+ * as a part of the text.
+ */
+function replayableMessages(messages: readonly ConversationMessage[]) {
+  return messages.flatMap((message): ConversationMessage | [] => {
+    if (message.role !== "assistant") return message;
+    const content = message.content.filter(
+      (block) => block.type !== "thinking" || block.fromText !== true,
+    );
+    const end = content.findLastIndex(
+      (block) => block.type === "toolCall" || (block.type === "text" && /\S/.test(block.text)),
+    );
+    return end < 0 ? [] : { ...message, content: content.slice(0, end + 1) };
+  });
 }

@@ -27,45 +27,52 @@ export interface RequestLifetime {
 }
 
 interface Deadline {
-  /** Expires it if its time has come: timers are late, or stand still, in the background. */
-  check(): void;
-  clear(): void;
+  readonly dueAt: number;
+  /** The text of the failure when it passes. */
+  readonly failure: string;
+  readonly timer?: ReturnType<typeof setTimeout>;
 }
 
 export function mobileRequestLifetime(
   options: Pick<StreamOptions, "signal" | "timeoutMs">,
-  timeouts: RequestTimeouts = {},
-): RequestLifetime {
-  const {
+  {
     firstContentTimeoutMs = MOBILE_FIRST_CONTENT_TIMEOUT_MS,
     idleTimeoutMs = MOBILE_IDLE_TIMEOUT_MS,
-  } = timeouts;
+  }: RequestTimeouts = {},
+): RequestLifetime {
   const controller = new AbortController();
   const { signal } = controller;
+  const stopListening = onAbort(options.signal, () => controller.abort());
   let timeoutMessage: string | undefined;
   let hasContent = false;
-
-  const expireWith = (text: string) => () => {
-    timeoutMessage ??= text;
-    controller.abort();
-  };
-  const expireIdle = expireWith(failureTexts.idleTimeout(idleTimeoutMs));
-  const stopListening = onAbort(options.signal, () => controller.abort());
   let phase = deadline(
     firstContentTimeoutMs,
-    expireWith(failureTexts.firstContentTimeout(firstContentTimeoutMs)),
+    failureTexts.firstContentTimeout(firstContentTimeoutMs),
   );
-  const overall = deadline(options.timeoutMs ?? 0, expireWith(failureTexts.overallTimeout));
+  const overall = deadline(options.timeoutMs ?? 0, failureTexts.overallTimeout);
 
+  function deadline(windowMs: number, failure: string): Deadline {
+    if (!Number.isFinite(windowMs) || windowMs <= 0) {
+      return { dueAt: Number.POSITIVE_INFINITY, failure };
+    }
+    const timer = setTimeout(expire, windowMs, failure);
+    return { dueAt: Date.now() + windowMs, failure, timer };
+  }
+
+  function expire(failure: string): void {
+    timeoutMessage ??= failure;
+    controller.abort();
+  }
+
+  /** Timers are late, or stand still, in the background. */
   function check(): void {
-    overall.check();
-    phase.check();
+    for (const { dueAt, failure } of [overall, phase]) if (Date.now() >= dueAt) expire(failure);
     failIfAborted(signal);
   }
 
   function restartIdleWindow(): void {
-    phase.clear();
-    phase = deadline(idleTimeoutMs, expireIdle);
+    clearTimeout(phase.timer);
+    phase = deadline(idleTimeoutMs, failureTexts.idleTimeout(idleTimeoutMs));
   }
 
   return {
@@ -87,23 +94,9 @@ export function mobileRequestLifetime(
       if (hasContent) restartIdleWindow();
     },
     dispose() {
-      phase.clear();
-      overall.clear();
+      clearTimeout(phase.timer);
+      clearTimeout(overall.timer);
       stopListening();
     },
-  };
-}
-
-const NEVER: Deadline = { check() {}, clear() {} };
-
-function deadline(windowMs: number, expire: () => void): Deadline {
-  if (!Number.isFinite(windowMs) || windowMs <= 0) return NEVER;
-  const dueAt = Date.now() + windowMs;
-  const timer = setTimeout(expire, windowMs);
-  return {
-    check() {
-      if (Date.now() >= dueAt) expire();
-    },
-    clear: () => clearTimeout(timer),
   };
 }

@@ -1,13 +1,13 @@
 import { isRecord } from "@/domain/core/is-record";
 import { failIfAborted } from "./abort";
-import { withBodyReader } from "./body-reader";
 import { MobileNetworkError, mobileProviderError } from "./errors";
 import { type JsonRecord, parsedJson } from "./json-values";
+import { withBodyReader } from "./response-body";
 
 export interface SseListener {
   onRecord(record: JsonRecord): void;
   /** Bytes have arrived, be it only a comment that keeps the connection alive. */
-  onActivity?(): void;
+  onActivity(): void;
 }
 
 /** In UTF-16 units, so that a server can't make the app hold text without bounds. */
@@ -34,7 +34,7 @@ export function readMobileSse(
       }
       failIfAborted(signal);
       if (chunk.done) return parser.end(decoder.decode());
-      if (chunk.value.length > 0) listener.onActivity?.();
+      if (chunk.value.length > 0) listener.onActivity();
       parser.push(decoder.decode(chunk.value, { stream: true }));
     }
   });

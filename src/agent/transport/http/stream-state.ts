@@ -7,11 +7,10 @@ import type {
 } from "@/agent/transport/messages/message";
 import { type ModelIdentity, pendingReply } from "@/agent/transport/messages/model";
 import type { AssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
-import { readCallArguments } from "./call-arguments";
+import { argumentText, objectJson, readCallArguments, type ToolArguments } from "./call-arguments";
 import { MissingTerminalEventError } from "./errors";
 import { GrowingText } from "./growing-text";
 import { ThinkingTags } from "./thinking-tags";
-import { argumentText, objectJson, type ToolArguments } from "./tool-arguments";
 
 type Mutable<Record> = { -readonly [Field in keyof Record]: Record[Field] };
 export type TextDraft = Mutable<TextContent> | Mutable<ThinkingContent>;

@@ -152,15 +152,3 @@ export interface DiagnosticError {
   readonly stack?: string;
   readonly code?: string | number;
 }
-
-/** For a message that no provider made: an error, an abort, replayed history. */
-export function zeroUsage(): Usage {
-  return {
-    input: 0,
-    output: 0,
-    cacheRead: 0,
-    cacheWrite: 0,
-    totalTokens: 0,
-    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
-  };
-}

@@ -1,4 +1,4 @@
-import { type AssistantMessage, type Prices, zeroUsage } from "./message";
+import type { AssistantMessage, Prices, Usage } from "./message";
 
 /** A model as the stream functions are given it. */
 export interface Model {
@@ -41,4 +41,16 @@ export function failedReply(
 ): AssistantMessage {
   const errorMessage = failure instanceof Error ? failure.message : String(failure);
   return { ...pendingReply(model, timestamp), stopReason: "error", errorMessage };
+}
+
+/** For a message that no provider made: an error, an abort, replayed history. */
+export function zeroUsage(): Usage {
+  return {
+    input: 0,
+    output: 0,
+    cacheRead: 0,
+    cacheWrite: 0,
+    totalTokens: 0,
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
+  };
 }

@@ -10,9 +10,10 @@ import type { Message, SystemMessage } from "./message";
 import {
   getCurrentSystemMessage,
   getCurrentSystemPrompt,
+  getCurrentTools,
+  getToolStateChanges,
   normalizeContext,
 } from "./system-messages";
-import { getCurrentTools, getToolStateChanges } from "./tool-declarations";
 
 const USER: Message = { role: "user", content: "你好", timestamp: 1 };
 const system = (fields: Partial<SystemMessage>): SystemMessage => ({

@@ -8,7 +8,6 @@ import type {
   SystemMessage,
   ToolDeclaration,
 } from "./message";
-import { getCurrentTools } from "./tool-declarations";
 
 /** What a wire API is called with. */
 export interface TranscriptContext {
@@ -19,6 +18,11 @@ export interface TranscriptContext {
 export interface Context extends TranscriptContext {
   readonly systemPrompt?: string | undefined;
   readonly tools?: readonly ToolDeclaration[] | undefined;
+}
+
+export interface ToolStateChanges {
+  readonly toolsAdded: readonly ToolDeclaration[];
+  readonly toolsRemoved: readonly { readonly name: string }[];
 }
 
 export const BLANK_LINE = "\n\n";
@@ -48,31 +52,77 @@ export function getCurrentSystemPrompt(messages: readonly Message[]): string {
 
 /** All system messages as one, with their removals applied. */
 export function getCurrentSystemMessage(messages: readonly Message[]): SystemMessage | undefined {
-  let timestamp: number | undefined;
-  const contents: string[] = [];
+  const updates = systemMessages(messages);
+  const [first] = updates;
+  if (!first) return undefined;
   const sections = new Map<string, string>();
-  for (const message of messages) {
-    if (message.role !== "system") continue;
-    timestamp ??= message.timestamp;
-    contents.push(contentText(message.content));
-    for (const [name, text] of Object.entries(message.sections ?? {})) {
-      if (text === null) sections.delete(name);
-      else sections.set(name, text);
-    }
+  for (const [name, text] of updates.flatMap((update) => Object.entries(update.sections ?? {}))) {
+    if (text === null) sections.delete(name);
+    else sections.set(name, text);
   }
-  const tools = getCurrentTools(messages);
-  if (timestamp === undefined && tools.length === 0) return undefined;
+  const tools = getCurrentTools(updates);
   return {
     role: "system",
-    content: paragraphs(contents),
+    content: paragraphs(updates.map(({ content }) => contentText(content))),
     ...(sections.size > 0 && { sections: Object.fromEntries(sections) }),
     ...(tools.length > 0 && { toolsAdded: tools }),
-    timestamp: timestamp ?? 0,
+    timestamp: first.timestamp,
   };
+}
+
+/** The tools after all system messages. Within one message, removals come before additions. */
+export function getCurrentTools(messages: readonly Message[]): ToolDeclaration[] {
+  const tools = new Map<string, ToolDeclaration>();
+  for (const { toolsRemoved = [], toolsAdded = [] } of systemMessages(messages)) {
+    for (const { name } of toolsRemoved) tools.delete(name);
+    for (const tool of toolsAdded) tools.set(tool.name, tool);
+  }
+  return [...tools.values()];
+}
+
+/** A changed tool is both removed and added. */
+export function getToolStateChanges(
+  previous: readonly ToolDeclaration[],
+  current: readonly ToolDeclaration[],
+): ToolStateChanges {
+  return {
+    toolsAdded: missingFrom(previous, current).map(toToolDeclaration),
+    toolsRemoved: missingFrom(current, previous).map(({ name }) => ({ name })),
+  };
+}
+
+export function missingFrom(known: readonly ToolDeclaration[], tools: readonly ToolDeclaration[]) {
+  const knownByName = byName(known);
+  return tools.filter((tool) => {
+    const namesake = knownByName.get(tool.name);
+    return !namesake || !declarationsEqual(namesake, tool);
+  });
+}
+
+export function byName(tools: readonly ToolDeclaration[]): Map<string, ToolDeclaration> {
+  return new Map(tools.map((tool) => [tool.name, tool]));
+}
+
+/** Compares JSON texts, as a provider's prompt cache does: the order of keys matters. */
+function declarationsEqual(a: ToolDeclaration, b: ToolDeclaration): boolean {
+  return declaredText(a) === declaredText(b);
+}
+
+/** Strips a tool definition down to plain data that shares nothing with its schema. */
+export function toToolDeclaration(tool: ToolDeclaration): ToolDeclaration {
+  return JSON.parse(declaredText(tool));
+}
+
+function declaredText({ name, description, parameters, constrainedSampling }: ToolDeclaration) {
+  return JSON.stringify({ name, description, parameters, constrainedSampling });
 }
 
 export function getSystemMessageText(message: SystemMessage): string {
   return paragraphs([contentText(message.content), ...Object.values(message.sections ?? {})]);
+}
+
+export function systemMessages(messages: readonly Message[]): SystemMessage[] {
+  return messages.filter((message) => message.role === "system");
 }
 
 export function withoutSystemMessages(messages: readonly Message[]): ConversationMessage[] {

@@ -9,13 +9,13 @@ import {
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
 } from "@/agent/transport/stream/assistant-stream";
-import type { ModelsStreamFunction, Payload } from "@/agent/transport/stream/model-api";
+import type { Payload, StreamFunction } from "@/agent/transport/stream/model-api";
 import { mapEntries } from "./body-edits";
 
 /** Tells these signatures from those that Google's own API stores in the same field. */
 const SIGNATURE_TYPE = "gemini-openai-thought-signature";
 
-export function withGeminiOpenAIToolSignatures(stream: ModelsStreamFunction): ModelsStreamFunction {
+export function withGeminiOpenAIToolSignatures(stream: StreamFunction): StreamFunction {
   return (model, context, options = {}) => {
     const signatures = new GeminiOpenAISignatures();
     const source = stream(model, context, {

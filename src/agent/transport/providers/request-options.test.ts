@@ -4,10 +4,9 @@ import { providerPreset } from "@/domain/models/providers";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import { modelConfig } from "../../../../tests/support/models/configs";
 import { completionsCatalogParameters } from "./completions-catalog";
-import { PORTABLE_TOOL_CALL_RULES } from "./portable-tools";
 import { mobileRequestOptions } from "./request-options";
+import { applyCatalogTransportOptions, PORTABLE_TOOL_CALL_RULES } from "./server-quirks";
 import { catalogThinkingLevel } from "./thinking-levels";
-import { applyCatalogTransportOptions } from "./transport-flags";
 
 type Golden = [model: string, level: string, fields: object];
 

@@ -12,11 +12,13 @@ import { anthropicThinkingParameters } from "./anthropic-thinking";
 import { renameRole } from "./body-edits";
 import { completionsCatalogParameters } from "./completions-catalog";
 import { completionsProviderParameters } from "./completions-providers";
-import { applyGeminiOpenAIParameters } from "./gemini-openai";
 import { googleThinkingParameters } from "./google-thinking";
-import { applyPortableToolCallPolicy } from "./portable-tools";
+import {
+  applyCatalogTransportOptions,
+  applyGeminiOpenAIParameters,
+  applyPortableToolCallPolicy,
+} from "./server-quirks";
 import { effectiveThinkingLevel } from "./thinking-levels";
-import { applyCatalogTransportOptions } from "./transport-flags";
 
 /** What the author chose for one run; the model's defaults stand in for the rest. */
 export interface ModelRunSettings {

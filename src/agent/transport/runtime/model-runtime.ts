@@ -51,9 +51,9 @@ export function createMobileModelRuntime(
     ? withOptionalTokenLimit(diagnosticFetch)
     : diagnosticFetch;
   const wire = API_FACTORIES[api](wireFetch, requestTimeouts);
-  const ask: ModelsStreamFunction = (model, context, options = {}) =>
-    wire.stream(model, normalizeContext(context), { ...options, apiKey: options.apiKey ?? key });
-  const send = geminiOpenAIModelId(config) ? withGeminiOpenAIToolSignatures(ask) : ask;
+  const send = geminiOpenAIModelId(config)
+    ? withGeminiOpenAIToolSignatures(wire.stream)
+    : wire.stream;
   const openCodeHeaders = createOpenCodeRequestHeaders(config, random);
   const siteHeaders = createSiteSessionHeaders(config, random);
   const stream: ModelsStreamFunction = (model, context, options = {}) => {
@@ -63,7 +63,11 @@ export function createMobileModelRuntime(
       ...openCodeHeaders(sessionId),
       ...siteHeaders(sessionId),
     };
-    return send(model, context, { ...options, headers });
+    return send(model, normalizeContext(context), {
+      ...options,
+      headers,
+      apiKey: options.apiKey ?? key,
+    });
   };
 
   const { reasoning, input, contextWindow, maxTokens } = capabilities;

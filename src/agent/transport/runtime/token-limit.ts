@@ -1,6 +1,5 @@
-import { cancelBody } from "@/agent/transport/http/body-reader";
-import { peekRefusal } from "@/agent/transport/http/body-start";
 import { type JsonRecord, parsedJson, record } from "@/agent/transport/http/json-values";
+import { cancelBody, peekRefusal } from "@/agent/transport/http/response-body";
 import type { ModelCapabilities } from "@/domain/models/capabilities";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { HttpFetch, HttpRequest } from "@/platform/platform";

@@ -1,5 +1,3 @@
-import { FifoQueue } from "./fifo-queue";
-
 const END: IteratorReturnResult<undefined> = { done: true, value: undefined };
 
 /** Hands events from a producer that never waits to one consumer, and ends with a result. */
@@ -51,5 +49,27 @@ export class EventStream<Event, Result> implements AsyncIterable<Event> {
         return step ? Promise.resolve(step) : new Promise((read) => this.readers.enqueue(read));
       },
     };
+  }
+}
+
+/** A queue with amortised constant cost; `Array.shift` moves every item of a long list. */
+class FifoQueue<Item> {
+  private incoming: Item[] = [];
+  private outgoing: Item[] = [];
+
+  get length(): number {
+    return this.incoming.length + this.outgoing.length;
+  }
+
+  enqueue(item: Item): void {
+    this.incoming.push(item);
+  }
+
+  dequeue(): Item | undefined {
+    if (this.outgoing.length === 0 && this.incoming.length > 0) {
+      this.outgoing = this.incoming.reverse();
+      this.incoming = [];
+    }
+    return this.outgoing.pop();
   }
 }

@@ -14,13 +14,15 @@ export interface Call {
 }
 
 /**
- * A repaired copy of the call's arguments that fits the tool's schema. The text of the error goes
- * back to the model, which corrects its call by it.
+ * A copy of the call's arguments that fits the tool's schema, repaired where that is needed. The text
+ * of the error goes back to the model, which corrects its call by it.
  */
 export function validateToolArguments({ parameters }: Tool, call: Call): unknown {
+  const given = structuredClone(call.arguments);
+  if (Check(parameters, given)) return given;
   // Not typebox's `Convert`: it makes the text "null" of null, and 5 of "5.5".
-  const given = normalizeOptionalNulls(structuredClone(call.arguments), parameters);
-  const repaired = dropRefusedBlanks(coerceWithJsonSchema(given, parameters), parameters);
+  const coerced = coerceWithJsonSchema(normalizeOptionalNulls(given, parameters), parameters);
+  const repaired = dropRefusedBlanks(coerced, parameters);
   if (Check(parameters, repaired)) return repaired;
 
   const lines = Errors(parameters, repaired).map(

@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf, ReportIssue } from "@/domain/core/schema";
-import { byTag } from "@/domain/core/tagged";
+import { byTag } from "@/domain/core/schema-fast-path";
 import {
   agentRetryFields,
   deltaSchema,

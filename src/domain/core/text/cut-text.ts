@@ -1,4 +1,4 @@
-import { isHighSurrogate, isLowSurrogate } from "./surrogates";
+import { isHighSurrogate, isLowSurrogate } from "./code-points";
 
 /**
  * At most the first `most` UTF-16 units of a text. It never ends in a lone surrogate, which UTF-8

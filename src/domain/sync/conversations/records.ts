@@ -8,7 +8,7 @@ import {
 import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import type { RecordOf } from "@/domain/core/schema";
-import { byTag } from "@/domain/core/tagged";
+import { byTag } from "@/domain/core/schema-fast-path";
 import { syncIdSchema, syncMapSchema, syncTimeSchema } from "@/domain/sync/item";
 import { syncFileRefSchema } from "@/domain/sync/remote-records";
 import { conversationSyncBookKeySchema } from "@/domain/sync/requests";

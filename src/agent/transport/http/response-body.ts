@@ -1,13 +1,35 @@
 import type { HttpResponse } from "@/platform/platform";
-import { withBodyReader } from "./body-reader";
+import { onAbort } from "./abort";
 
+type Body = ReadableStream<Uint8Array>;
+
+/** Of a refusal; what it says is at its beginning. */
 const MOST_BYTES = 16_384;
 
+/** Lends a reader, and cancels the body afterwards. An abort ends a pending read as "done". */
+export async function withBodyReader<Result>(
+  body: Body,
+  signal: AbortSignal | undefined,
+  task: (reader: ReadableStreamDefaultReader<Uint8Array>) => Promise<Result>,
+): Promise<Result> {
+  const reader = body.getReader();
+  const stopListening = onAbort(signal, () => cancelBody(reader));
+  try {
+    return await task(reader);
+  } finally {
+    stopListening();
+    cancelBody(reader);
+    reader.releaseLock();
+  }
+}
+
+/** Never awaited: one branch of a teed body is cancelled only when the other one ends. */
+export function cancelBody(body: Pick<Body, "cancel"> | null | undefined): void {
+  body?.cancel().catch(() => {}); // a body that has failed needs no cancelling
+}
+
 /** The start of an error body as text, empty when it can't be read. The rest is cancelled. */
-export async function readBodyStart(
-  body: ReadableStream<Uint8Array> | null,
-  signal?: AbortSignal,
-): Promise<string> {
+export async function readBodyStart(body: Body | null, signal?: AbortSignal): Promise<string> {
   if (!body) return "";
   try {
     return await withBodyReader(body, signal, async (reader) => {
