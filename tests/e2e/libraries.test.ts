@@ -131,6 +131,8 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await card(page, "内容已变化").waitFor();
   await expectAccessible(page);
   await expectEntryText(page, "雨下了三天。");
+  await button(page, "拒绝").click(); // or the chat's earlier prompts could never be edited again
+  await card(page, "内容已变化").waitFor({ state: "detached" });
 
   await openDrawer(page);
   await chooseRowAction(page, "雨夜来客", "资料绑定");

@@ -70,7 +70,7 @@ export class LibraryProposalStager {
       sessionId,
       assistantMessageId,
       toolCallIds: [...new Set([...(folded?.toolCallIds ?? []), toolCallId])],
-      mutation: { ...mutation, baseRevision: (folded?.mutation ?? mutation).baseRevision },
+      mutation: folded ? { ...mutation, ...baseOf(folded.mutation) } : mutation,
       baseContent,
       status: "pending",
       statusMessage: "等待审阅。",
@@ -87,6 +87,12 @@ export class LibraryProposalStager {
     if (proposal.approvalMode === "request-approval") return proposal;
     return this.libraries.applyProposal(target, proposal.id);
   }
+}
+
+/** What the agent saw before the first of the changes that fold into one. */
+function baseOf({ baseRevision, ...first }: LibraryMutation): Partial<LibraryMutation> {
+  const baseTitle = "baseTitle" in first ? first.baseTitle : undefined;
+  return { baseRevision, ...(baseTitle !== undefined && { baseTitle }) };
 }
 
 /**

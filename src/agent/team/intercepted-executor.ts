@@ -13,5 +13,6 @@ export function interceptedExecutor(
     ),
     fork: () => interceptedExecutor(executor.fork(), intercept),
     consumeProposal: (toolCallId) => executor.consumeProposal(toolCallId),
+    failedSaves: () => executor.failedSaves(),
   };
 }

@@ -131,6 +131,23 @@ describe.each(WORKS)("in a %s work", (work) => {
     expect([app.proposals, await app.storedText()]).toEqual([[], "雨。雨。风。"]);
   });
 
+  test("the run hears of an automatic save that the author's typing has stopped, once", async () => {
+    const app = await appWithText(work, "天很晴。他推开门。");
+    const results = await runScript(app, "auto", function* (context) {
+      const { open } = toolsFor(work, context);
+      yield ["read", open];
+      app.state.updateDocument("天很冷。他推开门。");
+      yield ["edit", { ...open, ...replacing("天很晴", "下雨了") }];
+      for (let n = 0; n < 100; n += 1) {
+        const read = yield ["read", open];
+        if (/^【自动保存没有成功】\n- .+：版本冲突，未写入[\s\S]+天很冷。他推开门。$/.test(read))
+          return;
+      }
+    });
+    expect(results.filter((text) => text.includes("自动保存没有成功"))).toHaveLength(1);
+    expect([statuses(app), await app.storedText()]).toEqual([["conflict"], "天很冷。他推开门。"]);
+  });
+
   test.each([
     ["repeated", "call_0"],
     ["overlong", `call_${"x".repeat(600)}`],

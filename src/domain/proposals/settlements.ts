@@ -97,18 +97,19 @@ export function agentProposalSettlementCandidates(
   return ({ proposalIds }) => {
     const proposals = proposalIds.flatMap((id) => proposalsById[id] ?? []);
     return proposals.map((proposal) => {
-      const { discardedAt, appliedAt, decidedAt, summary, statusMessage } = proposal;
+      const { discardedAt, appliedAt, decidedAt } = proposal;
       const settledAt = discardedAt ?? appliedAt ?? decidedAt ?? undefined;
-      const status = discardedAt ? "discarded" : SETTLEMENT_OF[proposal.status];
-      if (!status || isSuperseded(proposal, proposals)) return { settledAt, settlement: null };
-      const title = (proposal.documentWrites[0] ?? proposal.impactPreview.affectedTargets[0])
-        ?.title;
-      return {
-        settledAt,
-        settlement: proposalSettlement({ title, summary, status, statusMessage }),
-      };
+      const settlement = isSuperseded(proposal, proposals) ? null : settlementOf(proposal);
+      return { settledAt, settlement };
     });
   };
+}
+
+function settlementOf(proposal: AgentProposal): ProposalSettlementItem | null {
+  const { discardedAt, summary, statusMessage, documentWrites, impactPreview } = proposal;
+  const status = discardedAt ? "discarded" : SETTLEMENT_OF[proposal.status];
+  const title = (documentWrites[0] ?? impactPreview.affectedTargets[0])?.title;
+  return status ? proposalSettlement({ title, summary, status, statusMessage }) : null;
 }
 
 function isSuperseded(proposal: AgentProposal, siblings: readonly AgentProposal[]): boolean {
@@ -176,6 +177,17 @@ function renderItems(report: ProposalSettlementReport): string {
     ...report.items.map(settlementLine),
     ...(report.omittedCount ? [`- 另有 ${report.omittedCount} 项结果未列出`] : []),
     "已保存的不要重复提交；被拒绝的不要原样重提，除非用户再次要求；冲突或失败的如仍需要，先重新读取最新内容再提交。",
+  ].join("\n");
+}
+
+/** For a run that goes on: what it was told is being saved, and was not. */
+export function renderFailedSaves(failed: readonly AgentProposal[]): string {
+  const items = failed.flatMap((proposal) => settlementOf(proposal) ?? []);
+  if (items.length === 0) return "";
+  return [
+    "【自动保存没有成功】",
+    ...items.map(settlementLine),
+    "作品里没有以上修改，不要说成已经保存。如仍需要，先重新读取最新内容再提交。",
   ].join("\n");
 }
 

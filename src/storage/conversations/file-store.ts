@@ -132,7 +132,8 @@ export class ConversationFileStore {
    */
   async moveAway(path: string, move: (file: string) => Promise<unknown>): Promise<void> {
     this.folders.delete(sibling(path, CONVERSATION_DATA_DIRECTORY)); // it knows blobs that will be gone
-    for (const file of [path, ...siblings(path)]) {
+    // The conversation itself goes last: blobs that are left without it block every later save.
+    for (const file of [...siblings(path), path]) {
       if (await this.backend.exists(file)) await move(file);
     }
   }

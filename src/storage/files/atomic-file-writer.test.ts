@@ -76,17 +76,23 @@ test("a record is stored only when it can be opened again", async () => {
   }
 });
 
-test("damaged files are set aside side by side", async () => {
+test("damaged files are set aside side by side, also by two starts in one instant", async () => {
   const { backend } = storageOn(await claimedDevice());
   const clock = { now: () => Date.UTC(2026, 11, 17, 15, 52, 34, 123), elapsed: () => 0 };
-  const backup = new CorruptFileBackup({ backend, clock });
-  for (const text of ["{", "}"]) {
+  const first = new CorruptFileBackup({ backend, clock });
+  const next = new CorruptFileBackup({ backend, clock });
+  for (const [text, backup] of [
+    ["{", first],
+    ["}", first],
+    ["[", next],
+  ] as const) {
     await backend.write("a.json", text);
     await backup.move("a.json");
   }
   expect(await textsIn(backend)).toEqual({
     "a.json.corrupt-2026-12-17T15-52-34-123Z-1": "{",
     "a.json.corrupt-2026-12-17T15-52-34-123Z-2": "}",
+    "a.json.corrupt-2026-12-17T15-52-34-123Z-3": "[",
   });
 });
 

@@ -20,14 +20,14 @@ export class CorruptFileBackup {
 
   /** Gives the path at which the file is now. */
   async move(path: string): Promise<string> {
-    const backup = this.newName(path);
+    const backup = await this.newName(path);
     await this.backend.move(path, backup);
     return backup;
   }
 
   /** For a file that must be replaced in one step, since a crash may not find it missing. */
   async copy(path: string): Promise<void> {
-    await this.backend.write(this.newName(path), await this.backend.read(path));
+    await this.backend.write(await this.newName(path), await this.backend.read(path));
   }
 
   /**
@@ -36,7 +36,7 @@ export class CorruptFileBackup {
    */
   async moveUnlessJson(path: string): Promise<boolean> {
     if (jsonIn(await this.backend.read(path)) !== undefined) return false;
-    await this.backend.move(path, this.newName(path, NO_JSON_MARK));
+    await this.backend.move(path, await this.newName(path, NO_JSON_MARK));
     return true;
   }
 
@@ -50,9 +50,14 @@ export class CorruptFileBackup {
     return false;
   }
 
-  private newName(path: string, mark = ""): string {
-    this.count += 1;
+  /** An earlier start may have given the same name, where the clock stands still or was set back. */
+  private async newName(path: string, mark = ""): Promise<string> {
     const time = safeSuffix(new Date(this.clock.now()).toISOString());
-    return `${path}.corrupt-${mark}${time}-${this.count}`;
+    let name: string;
+    do {
+      this.count += 1;
+      name = `${path}.corrupt-${mark}${time}-${this.count}`;
+    } while (await this.backend.exists(name));
+    return name;
   }
 }

@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { Creation } from "@/domain/proposals/applying/waiting-creation";
+import type { Creation } from "@/domain/proposals/applying/missing-creation";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 
 /** The work has a transaction that is not finished. */
@@ -38,10 +38,19 @@ export class ProposalOutdatedError extends AgentProposalTransactionConflictError
 export class ProposalCreationWaitsError extends QuillmereError {
   override readonly name = "ProposalCreationWaitsError";
 
-  constructor({ title, target }: Creation) {
-    const name = title === target.id ? "它" : `「${title}」`;
-    super("busy", `请先接受新建${name}的修改。`);
+  constructor(creation: Creation) {
+    super("busy", `请先接受新建${nameOf(creation)}的修改。`);
   }
+}
+
+/** Why a proposal can never be accepted, when the author has refused the object that it builds on. */
+export function creationGone(creation: Creation, state: "rejected" | "undone"): string {
+  const refused = state === "rejected" ? "拒绝" : "撤销";
+  return `新建${nameOf(creation)}的修改已被${refused}，这项修改没有可写入的对象。请拒绝它；仍需要时，让智能体重新创建。`;
+}
+
+function nameOf({ title, target }: Creation): string {
+  return title === target.id ? "对象" : `「${title}」`;
 }
 
 /** The stored proposal is not the revision that a write was meant to replace. */

@@ -1,7 +1,12 @@
 import { describe, expect, test } from "vitest";
+import type { ProposalIntent } from "@/domain/agent/workspace-port";
 import { toAppError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
+import {
+  chapterTarget,
+  characterTarget,
+  objectTarget,
+} from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { FaultyDevice } from "../../../tests/support/disk/faulty-device";
@@ -11,6 +16,7 @@ import {
   agentRunOn,
   deleting,
   longCreate,
+  longMetaEdit,
   novelRun,
 } from "../../../tests/support/storage/staging";
 import {
@@ -36,6 +42,11 @@ const section = (position: number) => {
   const id = smallBook().draft.sections[position]?.id ?? "";
   return { workspaceType: "short", kind: "draft_section", id, document: "body" } as const;
 };
+const PLOT_STAGE = {
+  workspaceType: "short",
+  kind: "plot_stage",
+  id: smallBook().plotStages[0]?.id ?? "",
+} as const;
 const novelDocument = (id: string) => openedDocument(smallNovel(), id);
 const save = ({ storage }: AgentRun, document: WorkspaceDocumentSelection, text: string) =>
   storage.documents.save(document, text);
@@ -180,6 +191,54 @@ test("a plot stage's description that the author has rewritten needs a confirmat
   expect(await description()).toBe(TYPED);
 });
 
+const titled = (title: string) => ({ title });
+const named = (name: string) => ({ name });
+const located = (location: string) => ({ location });
+
+test.each([
+  ["a section", bookRun, section(0), titled, "标题"],
+  ["a plot stage", bookRun, PLOT_STAGE, titled, "标题"],
+  ["a chapter", novelRun, chapterTarget("chapter_6", "body"), titled, "标题"],
+  ["a world entry", novelRun, objectTarget("worldbuilding_item", "worlditem_1"), titled, "标题"],
+  ["a volume", novelRun, lastVolume, titled, "标题"],
+  ["a character", novelRun, characterTarget("character_1", "core_profile"), named, "姓名"],
+  ["an event's place", novelRun, objectTarget("event", "event_5"), located, undefined],
+])(
+  "the name of %s that the author has changed too needs a confirmation",
+  async (_what, start, target, meta, label) => {
+    const run = await start();
+    const naming = (name: string): ProposalIntent =>
+      target.workspaceType === "long"
+        ? longMetaEdit(target, meta(name))
+        : {
+            tool: "edit",
+            target,
+            summary: "改名",
+            change: {
+              mode: "metadata",
+              title: name,
+              ...(target.kind === "plot_stage" && { description: "说明" }),
+            },
+          };
+    const shown = async () => {
+      const { title, metadataLines = [] } = await run.reader.read(run.projectId, target);
+      return [title, ...metadataLines].join();
+    };
+    const author = await agentRunOn(run.storage, target.workspaceType, run.projectId, "run_3");
+    await author.approve(await author.stage(naming("初名")));
+    const proposal = await run.stage(naming("新名"));
+    await author.approve(await author.stage(naming("作者取的名")));
+
+    const { statusMessage } = await expectConflict(run, proposal);
+    if (label) expect(statusMessage).toBe(`现在的${label}“作者取的名”将改为“新名”。`);
+    expect(await shown()).toContain("作者取的名");
+    await run.retry(proposal);
+    expect(await shown()).toContain("新名");
+    await run.undo(proposal);
+    expect(await shown()).toContain("作者取的名");
+  },
+);
+
 test("in a book, later changes of anything else block no undo", async () => {
   const run = await bookRun();
   const [first, second] = [section(0), section(1)];
@@ -257,6 +316,11 @@ test("so does the text of a new section in a book", async () => {
   await run.approve(create);
   await run.approve(edit);
   expect(await run.text(body)).toBe("二稿");
+
+  const later = await run.rewrite(body, "三稿");
+  const other = await agentRunOn(run.storage, "short", run.projectId, "run_3");
+  await other.approve(await other.stage(deleting(body)));
+  await expect(run.approve(later)).rejects.toThrow("提案目标已被删除");
 });
 
 test.each([

@@ -7,7 +7,7 @@ import type {
 } from "@/domain/agent/state-port";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { waitingCreation } from "@/domain/proposals/applying/waiting-creation";
+import { missingCreation } from "@/domain/proposals/applying/missing-creation";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import {
   type AgentProposal,
@@ -19,6 +19,7 @@ import {
   AgentProposalRevisionConflictError,
   AgentProposalTransactionBusyError,
   AgentProposalTransactionConflictError,
+  creationGone,
   ProposalCreationWaitsError,
   ProposalOutdatedError,
 } from "./errors";
@@ -142,13 +143,19 @@ export class AgentStatePortAdapter implements AgentStatePort {
     }
   }
 
-  /** A target that is missing may only not be there yet. */
+  /** A target that is missing may only not be there yet, or never have been. */
   private async explained(failure: unknown, proposal: AgentProposal): Promise<unknown> {
     if (!(failure instanceof ProposalTargetChangedError)) return failure;
-    const { workspaceType, projectId } = proposal;
-    const open = await this.storage.proposals.select(workspaceType, projectId).catch(() => null);
-    const creation = open && waitingCreation(proposal, open.proposals);
-    return creation ? new ProposalCreationWaitsError(creation) : failure;
+    const { workspaceType, projectId, runId } = proposal;
+    const ofRun = await this.storage.proposals
+      .select(workspaceType, projectId, (one) => one.runId === runId)
+      .catch(() => null);
+    const missing = ofRun && missingCreation(proposal, ofRun.proposals);
+    if (!missing) return failure;
+    const { creation, state } = missing;
+    return state === "waiting"
+      ? new ProposalCreationWaitsError(creation)
+      : new ProposalTargetChangedError(creationGone(creation, state));
   }
 
   private recordFailure(accepting: AgentProposal, failure: unknown): Promise<void> {

@@ -38,6 +38,7 @@ export interface AgentWorkspaceGatewayOptions extends AgentWorksOptions {
   readonly stager: {
     stage: AgentWorkspacePort["stageProposal"];
     candidate: AgentWorkspacePort["candidate"];
+    failedProposals: AgentWorkspacePort["failedProposals"];
   };
   /** The document that the author has open now, which may have changed since the run began. */
   openDocument(): Promise<WorkspaceDocumentSelection | null>;
@@ -129,6 +130,10 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
 
   candidate(work: RunWork): Promise<WorkCandidate> {
     return this.options.stager.candidate(work);
+  }
+
+  failedProposals(work: RunWork): Promise<readonly AgentProposal[]> {
+    return this.options.stager.failedProposals(work);
   }
 
   private async readTarget(

@@ -79,6 +79,7 @@ function stagingExecutor(intents: WritingAgentToolIntent[]): WritingAgentToolExe
       return { content: "已提交", details: { schemaVersion: 1, kind: "proposal", ...staged } };
     },
     consumeProposal: () => proposal,
+    failedSaves: async () => [],
     fork: () => stagingExecutor(intents),
   };
 }

@@ -95,7 +95,8 @@ function createEntry(
   entries.push(entry);
   scope.seen.add(entry.entryId);
   const done = `已生成创建${DOMAIN_NOUNS[domain]}条目「${title}」的变更`;
-  return mutationResult(scope, entry, createShortWorkspaceContentRevision(""), done);
+  const before = { title, revision: createShortWorkspaceContentRevision("") };
+  return mutationResult(scope, entry, before, done);
 }
 
 function fieldRefusal(

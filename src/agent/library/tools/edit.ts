@@ -88,10 +88,10 @@ function editEntry(
     return `未修改：栏目「${stageLabel(domain, entry.stageId)}」中已存在同名条目「${title}」。`;
   }
 
-  const baseRevision = entry.revision;
+  const before = { title: entry.title, revision: entry.revision };
   entry.title = title;
   entry.content = text;
   entry.revision = createShortWorkspaceContentRevision(text);
   const done = `已生成${DOMAIN_NOUNS[domain]}条目「${title}」的${change}变更`;
-  return mutationResult(scope, entry, baseRevision, done);
+  return mutationResult(scope, entry, before, done);
 }

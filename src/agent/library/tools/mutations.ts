@@ -10,13 +10,13 @@ import { OVERVIEW_NOUNS } from "./wording";
 export const MAX_MUTATION_TITLE_LENGTH = 256;
 
 /**
- * Takes the entry as it is after the change. An entry that is still to be created is sent as a
+ * Takes the entry as it is after the change, and what it was before. An entry that is still to be created is sent as a
  * creation again, which the stager recognises by its `creationId`. `done` has no full stop.
  */
 export function mutationResult(
   scope: ToolScope,
   { pendingCreate, entryId, documentId, stageId, title, content }: LibraryToolEntry,
-  baseRevision: string,
+  { title: baseTitle, revision: baseRevision }: Pick<LibraryToolEntry, "title" | "revision">,
   done: string,
 ): LibraryToolResult {
   const target = pendingCreate
@@ -28,6 +28,7 @@ export function mutationResult(
     ...commonFields(scope, baseRevision, done),
     stageId,
     title,
+    baseTitle,
     text: content,
   });
 }

@@ -159,6 +159,7 @@ describe("creating", () => {
       libraryId: "lib",
       stageId: "intro",
       title: "开场",
+      baseTitle: "开场",
       text: '---\nname: "开场"\ndescription: "用于开头"\n---\n\n正文',
       baseRevision: revisionOf(""),
       baseProjectRevision: 3,
@@ -224,7 +225,11 @@ describe("editing", () => {
       baseRevision: revisionOf(`${RAIN}\n\n晴。`),
     });
     const renamed = await call("edit", { name: "雨夜", mode: "append", title: "雪夜" });
-    expect(renamed.mutation).toMatchObject({ title: "雪夜", text: second.mutation?.text });
+    expect(renamed.mutation).toMatchObject({
+      title: "雪夜",
+      baseTitle: "雨夜",
+      text: second.mutation?.text,
+    });
   });
 
   test.each([

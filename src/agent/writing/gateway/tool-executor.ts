@@ -16,4 +16,6 @@ export interface WritingAgentToolExecutor {
   fork(): WritingAgentToolExecutor;
   /** The proposal that a tool call staged, once. */
   consumeProposal(toolCallId: string): AgentProposal | null;
+  /** What this agent was told is being saved, and could not be: each once. */
+  failedSaves(): Promise<readonly AgentProposal[]>;
 }

@@ -1,3 +1,4 @@
+import { isAutoApproval } from "@/agent/writing/prompts/approval";
 import { renderLongList } from "@/domain/agent/reads/long-list";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import { agentTargetLane } from "@/domain/agent/targets";
@@ -57,6 +58,8 @@ interface ToolCall {
 export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   private readonly view: WorkView;
   private readonly proposalByToolCall = new Map<string, AgentProposal>();
+  /** What this agent was told is being saved, but for what it was told has failed. */
+  private readonly beingSaved = new Set<string>();
 
   constructor(
     private readonly port: AgentWorkspacePort,
@@ -81,6 +84,12 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     const proposal = this.proposalByToolCall.get(toolCallId) ?? null;
     this.proposalByToolCall.delete(toolCallId);
     return proposal;
+  }
+
+  async failedSaves(): Promise<readonly AgentProposal[]> {
+    if (this.beingSaved.size === 0) return [];
+    const failed = await this.port.failedProposals(this.options).catch(() => []); // told later
+    return failed.filter(({ id }) => this.beingSaved.delete(id));
   }
 
   private async dispatch(
@@ -233,6 +242,9 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
       for (const { target, finalContent } of writes) this.view.markSeen(target, finalContent);
     }
     this.proposalByToolCall.set(toolCallId, proposal);
+    const savesItself =
+      isAutoApproval(approvalMode) && !proposal.impactPreview.requiresManualApproval;
+    if (savesItself) this.beingSaved.add(proposal.id);
 
     const counted = stagedProposalContentTargets(intent.tool, proposal, recordWrites, records);
     return proposalResult(proposal, approvalMode, counted);

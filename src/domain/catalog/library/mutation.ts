@@ -26,13 +26,19 @@ const commonFields = {
   summary: trimmedTextSchema(1, 2000),
 };
 
+const entryFields = {
+  stageId: stageIdSchema,
+  /** What the agent knew as the title. Older edits lack it, and set their title in any case. */
+  baseTitle: v.exactOptional(catalogTitleSchema),
+};
+
 /** One change that a library agent asks for. */
 export const libraryMutationSchema = v.variant("operation", [
   v.strictObject({
     kind: v.literal("library-entry-mutation"),
     operation: v.literal("create"),
     ...commonFields,
-    stageId: stageIdSchema,
+    ...entryFields,
     /** The same in successive calls of one run that shape one new entry. */
     creationId: v.exactOptional(textSchema(1, 512)),
   }),
@@ -40,7 +46,7 @@ export const libraryMutationSchema = v.variant("operation", [
     kind: v.literal("library-entry-mutation"),
     operation: v.literal("edit"),
     ...commonFields,
-    stageId: stageIdSchema,
+    ...entryFields,
     entryId: catalogInteropIdSchema,
     documentId: documentIdSchema,
   }),
@@ -55,6 +61,11 @@ export const libraryMutationSchema = v.variant("operation", [
 export type LibraryMutation = RecordOf<typeof libraryMutationSchema>;
 export type LibraryCreateMutation = Extract<LibraryMutation, { operation: "create" }>;
 export type LibraryEditMutation = Exclude<LibraryMutation, { operation: "create" }>;
+
+/** Whether a mutation gives an existing entry another title. */
+export function renamesEntry(mutation: LibraryMutation): boolean {
+  return mutation.operation === "edit" && mutation.title !== mutation.baseTitle;
+}
 
 /** The document that a mutation changes. A new entry has none yet, so the overview stands in. */
 export function libraryMutationSelection(mutation: LibraryMutation): LibrarySelection {

@@ -1,3 +1,4 @@
+import { byId } from "@/domain/core/lists/by-id";
 import { once } from "@/domain/core/once";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "./novel-targets";
@@ -39,6 +40,7 @@ function surroundingsIn({ worldbuilding, plot }: LongWorkspaceIndex) {
     arcOfChapter: once(
       () => new Map(plot.chapterCards.map(({ id, primaryArcId }) => [id, primaryArcId])),
     ),
+    plot,
     threadOf: once(
       () =>
         new Map(
@@ -54,7 +56,7 @@ type ListedId = readonly [listPath: string, id: string | null | undefined];
 
 function contextOf(
   target: LongTarget,
-  { categoryOfItem, arcOfChapter, threadOf }: ReturnType<typeof surroundingsIn>,
+  { plot, categoryOfItem, arcOfChapter, threadOf }: ReturnType<typeof surroundingsIn>,
 ): readonly ListedId[] {
   const { id } = target;
   switch (target.kind) {
@@ -71,7 +73,10 @@ function contextOf(
     case "volume":
       return [["plot.volumes", id]];
     case "arc":
-      return [["plot.arcs", id]];
+      return [
+        ["plot.arcs", id],
+        ["plot.volumes", byId(plot.arcs).get(id)?.volumeId],
+      ];
     case "chapter":
       return [
         ["plot.chapterCards", id],
@@ -80,18 +85,41 @@ function contextOf(
       ];
     case "story_plot":
       return [["plot.storyPlots", id]];
-    case "event":
-      return [["plot.storyEvents", id]];
-    case "connection":
-      return [["plot.eventConnections", id]];
-    case "placement":
-      return [["plot.narrativePlacements", id]];
+    case "event": {
+      const { arcIds = [], characterIds = [] } = byId(plot.storyEvents).get(id) ?? {};
+      return [
+        ["plot.storyEvents", id],
+        ...arcIds.map((arcId): ListedId => ["plot.arcs", arcId]),
+        ...characterIds.map((characterId): ListedId => ["characters", characterId]),
+      ];
+    }
+    case "connection": {
+      const connection = byId(plot.eventConnections).get(id);
+      return [
+        ["plot.eventConnections", id],
+        ["plot.storyEvents", connection?.sourceEventId],
+        ["plot.storyEvents", connection?.targetEventId],
+      ];
+    }
+    case "placement": {
+      const placement = byId(plot.narrativePlacements).get(id);
+      return [
+        ["plot.narrativePlacements", id],
+        ["plot.storyEvents", placement?.eventId],
+        ["plot.chapterCards", placement?.chapterCardId],
+      ];
+    }
     case "foreshadow":
     case "beat": {
       const thread = threadOf().get(id);
+      const beat = thread?.beats.find((one) => one.id === id);
       const placements = thread?.beats.map(({ placementId }) => placementId) ?? [];
       return [
         ["plot.foreshadowing", thread?.id],
+        ["plot.storyEvents", thread?.truthEventId],
+        ["plot.chapterCards", beat?.chapterCardId],
+        ["plot.arcs", beat?.arcId],
+        ["plot.volumes", beat?.volumeId],
         ...placements.map((placementId): ListedId => ["plot.narrativePlacements", placementId]),
       ];
     }

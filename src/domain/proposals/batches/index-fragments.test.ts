@@ -46,7 +46,7 @@ describe("the fragments of a change", () => {
       },
       { ...long, kind: "beat", id: "beat_8" },
     ]);
-    expect(after.plot?.chapterCards?.map(({ id }) => id)).toEqual(["chapter_9"]);
+    expect(after.plot?.chapterCards?.map(({ id }) => id)).toEqual(["chapter_8", "chapter_9"]);
     expect(after.plot?.arcs?.map(({ id }) => id)).toEqual(["arc_7"]);
     expect(after.chapters?.map((files) => files.chapterCardId)).toEqual(["chapter_1", "chapter_9"]);
     expect(after.characters?.map(({ id }) => id)).toEqual(["character_2"]);

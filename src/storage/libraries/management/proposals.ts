@@ -3,6 +3,7 @@ import {
   type LibraryCreateMutation,
   type LibraryEditMutation,
   libraryMutationSelection,
+  renamesEntry,
 } from "@/domain/catalog/library/mutation";
 import {
   isSettledLibraryProposal,
@@ -86,16 +87,17 @@ export class LibraryProposalStorage {
       throw new QuillmereError("storage", "这项修改没有可用的撤销记录。");
     }
     const entry = selectedEntry(library, libraryMutationSelection(mutation).entryId);
-    const hasOwnTitle = !entry || entry.title === mutation.title;
+    const renamed = renamesEntry(mutation) ? entry : null;
+    const hasOwnTitle = !renamed || renamed.title === mutation.title;
     if (!hasOwnTitle || (await this.files.content(library, entry)) !== mutation.text) {
       throw new QuillmereError("storage", "这份内容在保存后又改过，无法撤销；已保留当前内容。");
     }
     const title = undoSnapshot.beforeTitle;
-    if (entry && isTitleTaken(library, { ...entry, title }, oneLine)) {
+    if (renamed && isTitleTaken(library, { ...renamed, title }, oneLine)) {
       throw new QuillmereError("storage", `另一条目已改用原标题“${title}”，无法撤销。`);
     }
     const now = this.files.options.now();
-    const before = { text: baseContent, title };
+    const before = { text: baseContent, ...(renamed && { title }) };
     return this.commit(library, planTextChange(library, entry, before, now), {
       ...stored,
       statusMessage: "已撤销这次修改，恢复到应用前的内容。",
@@ -128,8 +130,16 @@ export class LibraryProposalStorage {
     if (text !== baseContent || createShortWorkspaceContentRevision(text) !== baseRevision) {
       return { conflict: "资料库内容版本已变化，没有覆盖你的最新编辑，请重新生成。" };
     }
-    if (entry && isTitleTaken(library, { ...entry, title }, oneLine)) return TITLE_TAKEN;
-    const change = planTextChange(library, entry, mutation, now);
+    const renamed = renamesEntry(mutation) ? entry : null;
+    if (renamed && mutation.operation === "edit") {
+      const { baseTitle = renamed.title } = mutation;
+      if (![baseTitle, title].includes(renamed.title)) {
+        return { conflict: `条目后来改名为“${renamed.title}”，没有覆盖这个标题，请重新生成。` };
+      }
+      if (isTitleTaken(library, { ...renamed, title }, oneLine)) return TITLE_TAKEN;
+    }
+    const edited = { text: mutation.text, ...(renamed && { title }) };
+    const change = planTextChange(library, entry, edited, now);
     const undoSnapshot = {
       beforeTitle: entry?.title ?? title,
       appliedProjectRevision: change.manifest.revision,

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { DEFAULT_LIBRARY_AGENT_SETTINGS } from "@/domain/catalog/agent/defaults";
 import { StaleLibraryDocumentError } from "@/domain/catalog/library/management";
+import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import { libraryProposalPath } from "@/storage/libraries/proposal-path";
 import { failDisk } from "../../../../tests/support/apps/agent";
@@ -192,6 +193,35 @@ describe("proposals", () => {
     expect((await libraries.loadDocument(entry)).content).toBe("作者的");
     await typeInto(storage, entry, "旧文");
     expect((await libraries.applyProposal(entry, "b")).status).toBe("accepted");
+  });
+
+  test("the author's later title stays, unless the agent has changed it too", async () => {
+    const { libraries, entry, accept } = await setUp();
+    const rename = async (title: string) => {
+      const { projectRevision: expectedProjectRevision } = await libraries.loadDocument(entry);
+      await libraries.manage(entry, { kind: "rename-entry", title, expectedProjectRevision });
+    };
+    const edit = (title: string) =>
+      ({ ...editMutation(entry, "旧文", "新文", title), baseTitle: "雨夜" }) as LibraryMutation;
+    await rename("作者的标题");
+    await accept(libraryProposal("text", edit("雨夜")));
+    expect(await libraries.loadDocument(entry)).toMatchObject({
+      title: "作者的标题",
+      content: "新文",
+    });
+    await rename("又一个标题");
+    await libraries.discardProposal(entry, "text");
+    expect(await libraries.loadDocument(entry)).toMatchObject({
+      title: "又一个标题",
+      content: "旧文",
+    });
+
+    const renaming = await accept(libraryProposal("title", edit("雪夜")));
+    expect(renaming).toMatchObject({ status: "conflict" });
+    expect(renaming.statusMessage).toContain("后来改名为“又一个标题”");
+    await rename("雨夜");
+    expect((await libraries.applyProposal(entry, "title")).status).toBe("accepted");
+    expect((await libraries.loadDocument(entry)).title).toBe("雪夜");
   });
 
   test("what happens to other entries blocks neither a new one nor an undo", async () => {

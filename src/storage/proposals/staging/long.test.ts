@@ -194,14 +194,15 @@ describe("a chain of create, write and rename in one run", () => {
     const run = await novelRun();
     const { create, write, rename } = await stageChain(run);
     await run.reject(create);
-    await expect(run.approve(write)).rejects.toThrow("提案目标已被删除");
-    await expect(run.approve(rename)).rejects.toThrow("提案目标已被删除");
+    const refusal = "新建「新章」的修改已被拒绝，这项修改没有可写入的对象。请拒绝它；";
+    await expect(run.approve(write)).rejects.toThrow(refusal);
+    await expect(run.approve(rename)).rejects.toThrow(refusal);
     expect(await run.index()).toEqual(smallNovel());
   });
 
   test("goes on from its pending part when a later proposal is applied and undone", async () => {
     const run = await novelRun();
-    const { create } = await stageChain(run);
+    const { create, rename } = await stageChain(run);
     const other = await run.stage(longMetaEdit(BODY, { title: "撤销的" }));
     await run.approve(other);
     await run.undo(other);
@@ -209,7 +210,7 @@ describe("a chain of create, write and rename in one run", () => {
     const last = await run.stage(longMetaEdit(body, { title: "终名" }));
     const { plot } = await run.candidateIndex();
     expect(plot.chapterCards.map(({ title }) => title)).not.toContain("撤销的");
-    for (const proposal of [create, last]) await run.approve(proposal);
+    for (const proposal of [create, rename, last]) await run.approve(proposal);
     expect(chapterOf(await run.index()).title).toBe("终名");
   });
 });

@@ -60,6 +60,13 @@ export class AgentProposalStager {
     return this.candidates.load(work);
   }
 
+  async failedProposals({ projectId, workspaceType, runId }: RunWork) {
+    const { proposals } = await this.options.storage.proposals.select(workspaceType, projectId);
+    return proposals.filter(
+      (one) => one.runId === runId && (one.status === "conflict" || one.status === "error"),
+    );
+  }
+
   private async stageOne(given: StageProposalRequest, signal: AbortSignal | undefined) {
     const { storage, reader, revisions, queue, createId, now } = this.options;
     const { projectId, workspaceType, runId, toolCallId } = given;

@@ -4,14 +4,14 @@ import { serializeJson } from "@/domain/core/text/json-text";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { bookFilePlan, longFilePlan } from "@/domain/proposals/applying/file-plan";
 import {
+  mergeNewerBookValues,
+  mergeNewerLongValues,
+} from "@/domain/proposals/applying/newer-values";
+import {
   currentBookProposalBatch,
   currentLongProposalBatch,
   withLongDocumentWrites,
 } from "@/domain/proposals/applying/rebase";
-import {
-  mergeBookRecordTexts,
-  mergeLongRecordTexts,
-} from "@/domain/proposals/applying/record-texts";
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
 import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/operation-batch";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
@@ -88,12 +88,12 @@ async function bookWorkspacePlan(
   const manifest = await options.books.loadManifest(stored.workspaceType, projectId);
   if (manifest.id !== projectId) throw new Error("提案与当前作品身份不匹配。");
   const structure = currentBookProposalBatch(stored, manifest, options.now());
-  const records = mergeBookRecordTexts(stored, structure);
+  const values = mergeNewerBookValues(stored, structure);
   const files = await currentFiles(options, proposal, bookFilePlan(structure));
-  const batch = { ...records.batch, documentWrites: files.documentWrites };
+  const batch = { ...values.batch, documentWrites: files.documentWrites };
   const current = withCurrentTexts({ ...proposal, bookOperationBatch: batch }, files);
-  if (records.collides || files.collides) {
-    throw new ProposalOutdatedError(current, records.explanation);
+  if (values.collides || files.collides) {
+    throw new ProposalOutdatedError(current, values.explanation);
   }
 
   const text = serializeJson(batch.resultManifest);
@@ -114,15 +114,15 @@ async function longWorkspacePlan(
   const { manifest, index } = await options.novels.load(projectId); // which checks its identity
   const structure = currentLongProposalBatch(stored, index, options.now());
   await assertCommittedTexts(options, proposal, structure);
-  const records = mergeLongRecordTexts(stored, structure);
+  const values = mergeNewerLongValues(stored, structure);
   const files = await currentFiles(options, proposal, longFilePlan(structure));
-  const batch = withLongDocumentWrites(records.batch, files.documentWrites);
-  const collides = records.collides || files.collides;
+  const batch = withLongDocumentWrites(values.batch, files.documentWrites);
+  const collides = values.collides || files.collides;
   // A proposal that waits on needs the neighbours by which a later acceptance finds its place.
   const neighbours = collides ? longOrderContext(batch.baseIndex, batch.resultIndex, 0) : undefined;
   const longOperationBatch = durableLongOperationBatch(batch, neighbours);
   const current = withCurrentTexts({ ...proposal, longOperationBatch }, files);
-  if (collides) throw new ProposalOutdatedError(current);
+  if (collides) throw new ProposalOutdatedError(current, values.explanation);
 
   const novel = await novelRecordWrites(options, proposal, manifest, batch.resultIndex);
   return {

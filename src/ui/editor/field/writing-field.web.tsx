@@ -109,9 +109,10 @@ export function WritingField(props: WritingFieldProps) {
     setSelection(start, end) {
       const area = areaRef.current;
       if (!area) return;
-      const last = positionShown(synced.current, end);
-      area.setSelectionRange(positionShown(synced.current, start), last);
-      bringLineIntoView(area, last);
+      const place = (offset: number) => positionShown(synced.current, offset);
+      area.setSelectionRange(place(start), place(end));
+      // The field may hold a shorter text by now, in which it has set the caret at the end.
+      bringLineIntoView(area, area.selectionEnd);
     },
   }));
 

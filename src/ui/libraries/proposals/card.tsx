@@ -30,6 +30,13 @@ const STATUS_LABELS = {
   discarded: "已撤销",
 } as const;
 
+/** Only what is accepted or rejected is settled: a chat can't be rewritten while anything else is in it. */
+const DECISION_LABELS: Partial<Record<LibraryProposal["status"], string>> = {
+  pending: "接受",
+  conflict: "重新确认",
+  error: "重试保存",
+};
+
 /** One change of a library, with the decisions that its status allows. */
 export function LibraryProposalCard({
   proposal,
@@ -45,7 +52,7 @@ export function LibraryProposalCard({
   const { tone } = libraryFileChange(proposal);
   const target = targetOf(proposal);
   const message = status === "accepted" ? "" : statusMessage;
-  const awaitsDecision = status === "pending" || status === "error";
+  const decisionLabel = DECISION_LABELS[status];
   const ghost = {
     compact: true,
     tone: "ghost",
@@ -88,10 +95,10 @@ export function LibraryProposalCard({
       ) : (
         <AgentProposalDiff embedded title="修改预览" before={baseContent} after={mutation.text} />
       )}
-      {(message !== "" || awaitsDecision) && (
+      {(message !== "" || decisionLabel) && (
         <View style={[styles.section, styles.footer]}>
           <Text style={[styles.message, tone === "danger" && styles.failedMessage]}>{message}</Text>
-          {awaitsDecision && (
+          {decisionLabel && (
             <View style={styles.buttons}>
               <AppButton
                 compact
@@ -102,7 +109,7 @@ export function LibraryProposalCard({
               />
               <AppButton
                 compact
-                label={status === "error" ? "重试保存" : "接受"}
+                label={decisionLabel}
                 loading={busy}
                 onPress={() => onDecide("approve")}
               />

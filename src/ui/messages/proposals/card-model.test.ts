@@ -94,7 +94,7 @@ test("an index record is previewed as text, unless the stored proposal has lost 
   expect(modelOf({ ...proposal, longOperationBatch })).toMatchObject({ documentPreviews: [] });
 });
 
-test("a new volume is named by its title, and a connection, which has none, by its kind", async () => {
+test("a new volume is named by its title, and a connection, which has none, by its event", async () => {
   const run = await novelRun();
   const model = modelOf(await run.stage(longCreate("volume", "volume_new", { title: "北境" })));
   expect(model).toMatchObject({ objectLabel: "北境", targetLabel: "北境" });
@@ -105,8 +105,13 @@ test("a new volume is named by its title, and a connection, which has none, by i
   expect(
     modelOf(await run.stage({ ...connection, summary: "新建event_connection" })),
   ).toMatchObject({
-    summary: "新建事件连接",
-    documentPreviews: [{ documentLabel: "事件连接" }],
+    summary: "新建事件1 · 事件连接",
+    documentPreviews: [
+      {
+        documentLabel: "事件1 · 事件连接",
+        after: expect.stringContaining("target_event_id: 故事事件 事件2"),
+      },
+    ],
   });
 });
 
@@ -143,7 +148,7 @@ test("no object of a novel is named by its id, nor is anything that is deleted w
       "卷一｜删除：卷一",
       "入京｜删除：入京",
       "事件1｜删除：事件1",
-      "叙事落点｜删除：叙事落点",
+      "事件1 · 叙事落点｜删除：事件1 · 叙事落点",
       "玉佩｜删除：玉佩",
       "玉佩 · 埋设触点｜删除：玉佩 · 埋设触点",
       "城门｜删除：城门",

@@ -7,6 +7,7 @@ import {
 } from "@/domain/novels/index-records/records";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
+import { withObjectNames } from "@/domain/proposals/object-names";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { longTargetLabel } from "./target-labels";
 
@@ -46,5 +47,6 @@ export function longRecordPreviews(
 }
 
 function recordText(index: LongWorkspaceIndex, target: LongRecordTarget): string {
-  return [...longRecordMetadata(index, target), "", longRecordContent(index, target)].join("\n");
+  const metadata = longRecordMetadata(index, target).map((line) => withObjectNames(line, index));
+  return [...metadata, "", longRecordContent(index, target)].join("\n");
 }

@@ -99,7 +99,7 @@ function* namesIn(index: LongWorkspaceIndex): Iterable<readonly [id: string, nam
       yield [id, joined(title, `${LONG_FORESHADOWING_BEAT_TYPE_LABELS[type]}触点`)];
     }
   }
-  // These have no title, and the proposal holds their event only when that changes too.
+  // These have no title, and older proposals lack their event.
   const eventTitle = (id: string) => byId(index.plot.storyEvents).get(id)?.title;
   for (const { id, eventId } of index.plot.narrativePlacements) {
     yield [id, joined(eventTitle(eventId), KIND_LABELS.placement)];

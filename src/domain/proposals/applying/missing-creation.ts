@@ -6,11 +6,17 @@ import { type AgentProposal, isActiveProposalStatus } from "@/domain/proposals/p
 
 export type Creation = Extract<AgentProposalOperation, { readonly kind: "create" }>;
 
-/** What a proposal builds on that an earlier one of its run would create, and still waits to. */
-export function waitingCreation(
+export interface MissingCreation {
+  readonly creation: Creation;
+  /** What became of its proposal. */
+  readonly state: "waiting" | "rejected" | "undone";
+}
+
+/** What a proposal builds on that an earlier one of its run would create, or would have created. */
+export function missingCreation(
   proposal: AgentProposal,
   others: readonly AgentProposal[],
-): Creation | undefined {
+): MissingCreation | undefined {
   const { operations, documentWrites, bookOperationBatch: book } = proposal;
   const long = proposal.longOperationBatch && longProposalIndexViews(proposal.longOperationBatch);
   const changed = changedParts(
@@ -19,17 +25,22 @@ export function waitingCreation(
   );
   const targets = documentWrites.map(({ target }) => target);
   const mentions = JSON.stringify([operations, targets, changed]);
-  return others
-    .filter(
-      ({ id, runId, status, createdAt }) =>
-        id !== proposal.id &&
-        runId === proposal.runId &&
-        createdAt < proposal.createdAt &&
-        isActiveProposalStatus(status),
-    )
-    .flatMap((earlier) => earlier.operations)
-    .filter((operation) => operation.kind === "create")
-    .find(({ target }) => mentions.includes(`"${target.id}"`));
+  for (const { runId, createdAt, operations: earlier, ...decided } of others) {
+    const state = stateOf(decided);
+    if (runId !== proposal.runId || createdAt >= proposal.createdAt || !state) continue;
+    const creation = earlier
+      .filter((operation) => operation.kind === "create")
+      .find(({ target }) => mentions.includes(`"${target.id}"`));
+    if (creation) return { creation, state };
+  }
+  return undefined;
+}
+
+/** Nothing for one whose objects are there, unless the author has deleted them since. */
+function stateOf({ status, discardedAt }: Pick<AgentProposal, "status" | "discardedAt">) {
+  if (isActiveProposalStatus(status)) return "waiting";
+  if (status === "rejected") return "rejected";
+  return discardedAt === undefined ? undefined : "undone";
 }
 
 function changedParts(before: unknown, after: unknown): readonly unknown[] {
