@@ -158,6 +158,20 @@ test("a long text never pushes the button that saves it out of a small screen", 
   expect(await isInSight("保存")).toBe(true);
 });
 
+test("a tap beside the structure closes it, unless a text would be lost", async () => {
+  const page = await openStructure(await deviceWithBook());
+  await tab(page, "短篇上下文").click();
+  const text = field(page, "短篇上下文内容");
+  await text.fill("少用副词。");
+  await page.mouse.click(5, 5);
+  await expectToast(page, "提示：内容尚未保存，窗口保持打开。");
+  expect(await text.inputValue()).toBe("少用副词。");
+  await button(page, "保存短篇上下文").click();
+  await expectToast(page, "成功：短篇上下文已保存。");
+  await page.mouse.click(5, 5);
+  await text.waitFor({ state: "detached" });
+});
+
 describe("the characters of a short story", () => {
   const convert = async (page: Page, to: string) => {
     await radio(page, to).click();

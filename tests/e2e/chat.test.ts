@@ -3,7 +3,6 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { expectAccessible } from "../support/browser/accessibility";
 import {
   button,
-  closeDrawer,
   closeWindow,
   composePinyin,
   createWork,
@@ -94,7 +93,14 @@ test("stop keeps the partial reply, and until then the other pages tell of the r
   expect(await button(page, "新建对话").isDisabled()).toBe(true);
   await button(page, "打开导航").click();
   await page.getByText("智能体运行中，结束后可切换文稿。").waitFor();
-  await closeDrawer(page);
+  await button(page, "打开设置").click();
+  await button(page, /^自定义模型配置，/).click();
+  await page.getByText("智能体运行中，结束后可修改模型配置。").waitFor();
+  await button(page, "返回设置").click();
+  await button(page, "返回工作区").click();
+  await button(page, "历史对话").click();
+  await page.getByText("1 个对话 · 智能体运行中，结束后可打开").waitFor();
+  await button(page, "关闭历史对话").last().click();
   await showPage(page, "写作");
   await page.getByText("智能体运行中", { exact: true }).waitFor();
   await showPage(page, "聊天");

@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { expect, inject, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import { expectAccessible } from "../support/browser/accessibility";
 import {
   button,
@@ -9,8 +9,10 @@ import {
   openFromDrawer,
   radio,
 } from "../support/browser/author";
+import { addModel, sendPrompt } from "../support/browser/chat";
 import { startOfficialHost } from "../support/browser/official-host";
 import { browserForTests } from "../support/browser/pages";
+import { startModelServer } from "../support/models/server";
 import {
   PASSWORD,
   publishedGroup,
@@ -166,6 +168,23 @@ test("an author registers, installs from the marketplace, publishes, updates and
   await button(page, "返回工作区").click();
   await button(page, "打开导航").click();
   await button(page, /^甲，已/).waitFor();
+});
+
+test("during a run, an author who wants to create a library is told why that can't be", async () => {
+  const { service, app } = await startOfficialHost();
+  const ann = service.accounts.add("ann", PASSWORD);
+  service.skills.seed(ann, publishedSkill("白描"));
+  const model = await startModelServer({});
+  onTestFinished(model.close);
+  const page = await open(app);
+  await addModel(page, "主力", model.baseUrl, app);
+  model.reply({ text: "门外有人", cut: "hang" });
+  await sendPrompt(page, "写一个开头");
+  await openFromDrawer(page, /^技能广场/);
+  await signIn(page, "ann");
+  await pressOnCard(page, "白描", "下载");
+  await button(page, "创建并选择技能库").click();
+  await expectToast(page, "提醒：作品正在生成或保存，请完成后再创建。");
 });
 
 test("a team is installed, updated and shared, and feedback is sent with a picture", async () => {

@@ -80,7 +80,7 @@ test("models are added, listed, tested and deleted across restarts, and the key 
 
   let page = await open(device, "/settings");
   await button(page, "自定义模型配置，未配置").click();
-  await expectToast(page, "提示：尚未配置自定义模型。点击“新增”添加自己的模型。");
+  await page.getByText("尚未配置自定义模型。点击“新增”添加自己的模型。").waitFor();
   await startNewModel(page, "主力", server.baseUrl);
   await field(page, "模型 ID").fill("c");
   await expectAccessible(page);

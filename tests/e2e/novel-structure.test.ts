@@ -9,7 +9,15 @@ import {
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { withAppFiles } from "../support/browser/app-files";
-import { button, expectToast, field, reloadApp, showPage, tab } from "../support/browser/author";
+import {
+  button,
+  doubleTapInto,
+  expectToast,
+  field,
+  reloadApp,
+  showPage,
+  tab,
+} from "../support/browser/author";
 import { browserForTests } from "../support/browser/pages";
 import { storageOn, textsIn } from "../support/storage/files";
 import { novelSeed, novelsOn, openedDocument } from "../support/storage/novels";
@@ -158,7 +166,7 @@ describe("the foundation of a novel", () => {
     await button(page, "加载其他书籍世界观").click();
     await page.getByRole("radio", { name: "守塔人，2 个分类" }).waitFor();
     await page.setViewportSize({ width: 412, height: 400 });
-    await button(page, "核对同步影响").click();
+    await doubleTapInto(button(page, "核对同步影响"), "确认按上述影响覆盖");
     const impact = page.getByText("将新增 2 个分类、删除 1 个现有分类，并写入 4 份正文。");
     await expect.poll(() => impact.evaluate(isSeen)).toBe(true);
     await button(page, "确认按上述影响覆盖").click();

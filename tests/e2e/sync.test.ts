@@ -9,6 +9,7 @@ import { expectAccessible } from "../support/browser/accessibility";
 import {
   button,
   createWork,
+  doubleTapInto,
   expectToast,
   field,
   manuscript,
@@ -149,7 +150,8 @@ async function connectByHand(a: Device, server: WebDavServer): Promise<void> {
   await expectAccessible(a.page);
   await a.connect("书房", server.password);
   await a.press("建立新的写作空间", "成功：同步空间已连接。");
-  await a.press("预览首次同步", "提醒：确认首次同步内容");
+  await doubleTapInto(button(a.page, "预览首次同步"), "确认并开始首次同步");
+  await expectToast(a.page, "提醒：确认首次同步内容");
   await a.press("查看全部 2 项");
   await expectAccessible(a.page);
   await a.press("确认并开始首次同步", "成功：已上传 2 项，已下载 0 项");

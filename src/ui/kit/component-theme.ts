@@ -53,6 +53,7 @@ function componentStyles(colors: ThemeColors) {
     button: {
       minHeight: control.minimumTouchTarget,
       minWidth: 88,
+      maxWidth: "100%", // of a row that wraps, with large text
       alignItems: "center",
       justifyContent: "center",
       paddingHorizontal: spacing.lg,

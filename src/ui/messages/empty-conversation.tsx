@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, Text, View } from "react-native";
+import { Pressable, StyleSheet, Text, useWindowDimensions, View } from "react-native";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
 import { TouchMargin } from "@/ui/kit/controls/touch-margin";
 import { control, radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -27,6 +27,8 @@ const WRITING_WELCOME: ConversationWelcome = {
 };
 
 const CHIP_TOUCH_MARGIN = 6;
+/** On a phone held sideways, the mark would push all that can be pressed out of view. */
+const MARK_MINIMUM_WINDOW_HEIGHT = 480;
 
 export function EmptyConversation({
   enabled,
@@ -36,11 +38,14 @@ export function EmptyConversation({
 }: EmptyConversationProps) {
   const { colors } = useTheme();
   const styles = useStyles();
+  const isLow = useWindowDimensions().height < MARK_MINIMUM_WINDOW_HEIGHT;
   return (
     <View style={styles.column}>
-      <View style={styles.mark}>
-        <AppIcon name="logo" size={42} color={colors.onNeutral} />
-      </View>
+      {!isLow && (
+        <View style={styles.mark}>
+          <AppIcon name="logo" size={42} color={colors.onNeutral} />
+        </View>
+      )}
       <Text role="heading" style={styles.title}>
         {welcome.title}
       </Text>

@@ -7,6 +7,7 @@ import { useAppStore } from "@/ui/app-store";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { FORM_SCROLL_PROPS } from "@/ui/kit/keyboard/form-scroll-props";
 import { settingsPage } from "@/ui/settings/page";
+import { RunNotice } from "@/ui/settings/run-notice";
 import { SettingsScreen } from "@/ui/settings/screen";
 import { customModels } from "./custom-models";
 import { builtinProviderSets, collectUserProviderIds } from "./editor/custom-providers";
@@ -37,6 +38,7 @@ export function ModelSettingsScreen() {
           {...FORM_SCROLL_PROPS}
           contentContainerStyle={settingsPage.content}
         >
+          <RunNotice locks="模型配置" />
           {edited === null ? (
             <ModelList models={models} onEdit={setEdited} onEditLimits={setAdvancedId} />
           ) : (

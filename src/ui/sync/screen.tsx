@@ -7,6 +7,7 @@ import { currentState, useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { ScreenHeader } from "@/ui/kit/controls/screen-header";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { AppToastProvider } from "@/ui/kit/toasts/app-toast";
 import { UnreadableRecord } from "@/ui/settings/unreadable-record";
@@ -66,10 +67,19 @@ export function DeviceSyncScreen({ onClose }: DeviceSyncScreenProps) {
 function SyncContent() {
   const styles = useSyncStyles();
   const status = useAppStore((app) => app.syncStatus);
+  const pending = useAppStore(isSyncPending);
   const load = useOpeningLoad();
   useProgressPolling();
 
-  if (status !== null) return <SyncPages status={status} />;
+  if (status !== null) {
+    return (
+      <>
+        <SyncPages status={status} />
+        {/* Each request changes what the buttons do, and where they stand. */}
+        <DoubleTapGuard key={String(pending)} />
+      </>
+    );
+  }
   return (
     <View style={styles.card}>
       <Text aria-live="polite" style={styles.text}>

@@ -23,6 +23,28 @@ export async function doubleTap(control: Locator, pauseMs: number): Promise<void
   await tap();
 }
 
+/** Taps a control, and the same place again at the very moment when the next button can be pressed. */
+export async function doubleTapInto(control: Locator, next: string): Promise<void> {
+  const page = control.page();
+  const { x, y, width, height } = required(await control.boundingBox());
+  const place = { left: x + width / 2, top: y + height / 2, next };
+  const second = await page.evaluateHandle(({ left, top, next }) => {
+    const tap = new Promise<void>((tapped) => {
+      const observer = new MutationObserver(() => {
+        if (!document.querySelector(`[aria-label="${next}"]:not([aria-disabled=true])`)) return;
+        observer.disconnect();
+        const found = document.elementFromPoint(left, top);
+        if (found instanceof HTMLElement) found.click();
+        tapped();
+      });
+      observer.observe(document, { attributes: true, childList: true, subtree: true });
+    });
+    return { tap };
+  }, place);
+  await page.mouse.click(place.left, place.top);
+  await second.evaluate(({ tap }) => tap);
+}
+
 /** Waits for a toast. Every open modal renders it, and the last one is on top. */
 export const expectToast = (page: Page, message: string | RegExp) =>
   control("alert")(page, message).last().waitFor();

@@ -20,6 +20,8 @@ interface ConversationHistoryMenuProps {
   readonly conversation: Conversation;
   /** Nothing can be opened or deleted; the menu can still be closed. */
   readonly disabled: boolean;
+  /** Why nothing can be opened, if that takes longer than a moment. */
+  readonly isRunning: boolean;
   readonly onSelect: (sessionId: string) => void;
   /** Resolves to true when the session was deleted. */
   readonly onDelete: (sessionId: string) => Promise<boolean>;
@@ -39,6 +41,7 @@ const ROW_ACTIONS = [{ action: "delete", icon: "trash", label: "删除对话", d
 export function ConversationHistoryMenu({
   conversation,
   disabled,
+  isRunning,
   onSelect,
   onDelete,
   onClose,
@@ -67,7 +70,7 @@ export function ConversationHistoryMenu({
       <View style={[styles.panel, bounds]}>
         <SheetHeader
           title={TITLE}
-          subtitle={`${items.length} 个对话`}
+          subtitle={`${items.length} 个对话${isRunning ? " · 智能体运行中，结束后可打开" : ""}`}
           closeLabel={CLOSE_LABEL}
           onClose={closeTopLayer}
         />

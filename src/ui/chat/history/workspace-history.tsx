@@ -1,4 +1,4 @@
-import { isBlocked } from "@/application/busy-flags";
+import { isBlocked, isRunActive } from "@/application/busy-flags";
 import { openConversation } from "@/application/conversation/open-chat";
 import { isLibraryOpen, openLibrarySelection } from "@/application/libraries/state";
 import { failureMessage } from "@/application/outcome";
@@ -19,6 +19,7 @@ export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
     (app) => openLibrarySelection(app)?.libraryId ?? app.activeDocument?.projectId ?? "legacy",
   );
   const locked = useAppStore((app) => isBlocked(app, "conversation-change"));
+  const isRunning = useAppStore(isRunActive);
   const deleteConversation = useAppStore((app) =>
     isLibraryOpen(app) ? app.deleteLibraryConversation : app.deleteConversation,
   );
@@ -35,6 +36,7 @@ export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
       key={projectId}
       conversation={conversation}
       disabled={locked}
+      isRunning={isRunning}
       onSelect={onSelect}
       onDelete={deleteSession}
       onClose={onClose}

@@ -19,7 +19,7 @@ interface ComposerSheetProps {
 }
 
 /** Leaves room for a header, one choice and two rows, also on a phone held sideways. */
-const SMALLEST_MAX_HEIGHT = 280;
+const SMALLEST_MAX_HEIGHT = 320;
 
 /** The floating card at the bottom of the screen that the composer's controls open. */
 export function ComposerSheet({
@@ -30,8 +30,9 @@ export function ComposerSheet({
   onClose,
 }: ComposerSheetProps) {
   const styles = useStyles();
+  const { height, fontScale } = useWindowDimensions();
   const bounds = {
-    maxHeight: Math.max(SMALLEST_MAX_HEIGHT, useWindowDimensions().height * maxHeightShare),
+    maxHeight: Math.max(SMALLEST_MAX_HEIGHT, height * maxHeightShare) * fontScale,
     marginBottom: useSafeAreaInsets().bottom + spacing.md,
   };
   return (

@@ -98,7 +98,14 @@ const TOUCH_MARGIN = (control.minimumTouchTarget - control.iconButton) / 2;
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    trail: { flex: 1, flexDirection: "row", alignItems: "center", minWidth: 0 },
+    trail: {
+      flex: 1,
+      alignSelf: "stretch", // so that the clipping leaves the touch margins
+      flexDirection: "row",
+      alignItems: "center",
+      minWidth: 0,
+      overflow: "hidden", // large text beside a badge
+    },
     step: { flexDirection: "row", alignItems: "center" },
     shrinkingStep: { flexShrink: 1, minWidth: 0, maxWidth: "40%" },
     // Shrinks first, so that a short chapter title is not truncated beside a long work title.

@@ -135,7 +135,7 @@ const useStyles = themedStyles((colors) =>
 
     bar: { flexDirection: "row" },
     barSegment: {
-      height: control.iconButton,
+      minHeight: control.iconButton,
       minWidth: 40,
       alignItems: "center",
       justifyContent: "center",

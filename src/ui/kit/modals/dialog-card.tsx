@@ -56,7 +56,8 @@ export function DialogCard({
           {children}
         </ScrollView>
         {actions}
-        <DoubleTapGuard />
+        {/* A dialog of several steps has a title for each. */}
+        <DoubleTapGuard key={title} />
       </View>
     </ModalLayer>
   );

@@ -7,6 +7,7 @@ import { AppButton } from "@/ui/kit/controls/app-button";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { DialogCard, useDialogStyles } from "@/ui/kit/modals/dialog-card";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -27,7 +28,9 @@ export function LibraryMetadataDialog({
   const dialog = useDialogStyles();
   const toast = useAppToast();
   const isBusy = useAppStore((app) => isBlocked(app, "library-change"));
-  const [metadata, setMetadata] = useState(() => initialMetadata(document, content));
+  const [initial] = useState(() => initialMetadata(document, content));
+  const [metadata, setMetadata] = useState(initial);
+  useUnsavedText(metadata !== initial);
   const [text, setText] = useState(content);
   const [saving, setSaving] = useState(false);
   const { title, explanation, necessity, example } = METADATA_WORDS[document.selection.domain];

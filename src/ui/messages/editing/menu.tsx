@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { type Frame, frameInWindow } from "@/ui/kit/frame-in-window";
 import { ModalBackdrop } from "@/ui/kit/modals/backdrop";
+import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalWindow } from "@/ui/kit/modals/window";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useCopy } from "@/ui/messages/use-copy";
@@ -74,6 +75,7 @@ export function ConversationUserMessageMenu({
             />
           </View>
           {editRefusal !== null && <Text style={styles.refusal}>{editRefusal}</Text>}
+          <DoubleTapGuard />
         </View>
       </View>
     </ModalWindow>

@@ -1,11 +1,9 @@
-import { useEffect } from "react";
 import { StyleSheet, Text, View } from "react-native";
 import { isChangeInProgress, isRunActive } from "@/application/busy-flags";
 import { createDefaultModelConfig } from "@/domain/models/providers";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
-import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { groupModelsByProvider } from "@/ui/models/provider-groups";
 import { useExclusiveTask } from "@/ui/models/use-exclusive-task";
 import { useModelCommands } from "@/ui/models/use-model-commands";
@@ -22,7 +20,6 @@ interface ModelListProps {
 
 export function ModelList({ models, onEdit, onEditLimits }: ModelListProps) {
   const styles = useStyles();
-  const { showInfo } = useAppToast();
   const commands = useModelCommands();
   const defaultModelId = useAppStore((app) => app.modelSettings.defaultModelId);
   const savedKeys = useAppStore((app) => app.credentialConfiguredByModelId);
@@ -31,11 +28,6 @@ export function ModelList({ models, onEdit, onEditLimits }: ModelListProps) {
   const [testingId, runTest] = useExclusiveTask<string>();
   const busy = useAppStore(isChangeInProgress) || testingId !== null;
   const groups = groupModelsByProvider(models);
-
-  const isEmpty = models.length === 0;
-  useEffect(() => {
-    if (isEmpty) showInfo("尚未配置自定义模型。点击“新增”添加自己的模型。");
-  }, [isEmpty, showInfo]);
 
   return (
     <View style={styles.list}>
@@ -50,6 +42,11 @@ export function ModelList({ models, onEdit, onEditLimits }: ModelListProps) {
           onPress={() => onEdit(createDefaultModelConfig(createModelConfigId()))}
         />
       </View>
+      {models.length === 0 && (
+        <Text aria-live="polite" style={styles.empty}>
+          尚未配置自定义模型。点击“新增”添加自己的模型。
+        </Text>
+      )}
       {groups.map((group) => (
         <ModelProviderSection key={group.provider} group={group}>
           {group.models.map((model) => (
@@ -78,6 +75,7 @@ const useStyles = themedStyles((colors) =>
   StyleSheet.create({
     list: { gap: spacing.md },
     summary: { flexDirection: "row", alignItems: "center", gap: spacing.sm },
+    empty: { ...typography.caption, paddingHorizontal: spacing.xxs, color: colors.muted },
     counts: { ...typography.caption, flex: 1, paddingLeft: spacing.xxs, color: colors.muted },
   }),
 );

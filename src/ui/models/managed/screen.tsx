@@ -10,6 +10,7 @@ import { FORM_SCROLL_PROPS } from "@/ui/kit/keyboard/form-scroll-props";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useExclusiveTask } from "@/ui/models/use-exclusive-task";
 import { settingsPage } from "@/ui/settings/page";
+import { RunNotice } from "@/ui/settings/run-notice";
 import { SettingsScreen } from "@/ui/settings/screen";
 import { useTheme } from "@/ui/theme/provider";
 import { ManagedModelCard } from "./card";
@@ -65,6 +66,7 @@ export function ManagedModelsScreen({ source }: SourceProps) {
           contentContainerStyle={[settingsPage.content, styles.page]}
         >
           <Introduction source={source} />
+          <RunNotice locks="模型" />
           {!isConfigured && <Notice>当前环境未配置官方模型服务。</Notice>}
           {source === "site" && <SiteAccount hasKey={hasKey} disabled={disabled} busy={busy} />}
           <View style={styles.row}>

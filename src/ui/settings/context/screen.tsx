@@ -6,11 +6,12 @@ import { selectAvailableModelId } from "@/domain/models/available-model";
 import { useAppStore } from "@/ui/app-store";
 import { FormSelect } from "@/ui/kit/forms/select";
 import { settingsPage } from "@/ui/settings/page";
+import { RunNotice } from "@/ui/settings/run-notice";
 import { SettingsScreen } from "@/ui/settings/screen";
 import { SettingsCard, SettingsSection } from "@/ui/settings/section";
 import { SettingsText, SettingsToggleRow } from "@/ui/settings/toggle-row";
 import { useSavePreferences } from "@/ui/settings/use-save-preferences";
-import { radii, spacing, typography } from "@/ui/theme/design-tokens";
+import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import {
   contextBudgetOptions,
@@ -21,7 +22,6 @@ import {
 
 /** How a long conversation is made to fit the model's context. Each change is saved at once. */
 export function ContextCompactionSettingsScreen() {
-  const styles = useStyles();
   const compaction = useAppStore((app) => app.preferences.contextCompaction);
   const showContextUsage = useAppStore((app) => app.preferences.showContextUsage);
   const modelSettings = useAppStore((app) => app.modelSettings);
@@ -41,11 +41,7 @@ export function ContextCompactionSettingsScreen() {
   return (
     <SettingsScreen title="上下文压缩">
       <ScrollView contentContainerStyle={settingsPage.content}>
-        {running && (
-          <Text aria-live="polite" style={styles.notice}>
-            智能体运行中，结束后可修改上下文设置。
-          </Text>
-        )}
+        <RunNotice locks="上下文设置" />
         <SettingsSection
           label="上下文压缩"
           description="自动摘要已用于作品和资料库会话的发送前检查；摘要长度是软目标，保留所选模型的思考设置。手动压缩入口仍在后续阶段上线。"
@@ -141,13 +137,6 @@ function ContextSettingsSelectRow({
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    notice: {
-      ...typography.caption,
-      padding: spacing.md,
-      borderRadius: radii.md,
-      color: colors.ink,
-      backgroundColor: colors.warningSoft,
-    },
     selectRow: { gap: spacing.sm, paddingHorizontal: spacing.lg, paddingVertical: spacing.md },
     note: { ...typography.caption, fontWeight: "400", color: colors.muted },
   }),

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { BookPlotStage } from "@/domain/books/manifest";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { StructureEntryForm } from "@/ui/structure/entry-form";
 import { LongTextField } from "@/ui/structure/long-text-field";
 
@@ -21,6 +22,7 @@ export function WorkspacePlotStageForm({
 }: WorkspacePlotStageFormProps) {
   const stored = initialStage?.description ?? "";
   const [text, setText] = useState(stored);
+  useUnsavedText(text !== stored);
   const description = text.trim();
   return (
     <StructureEntryForm

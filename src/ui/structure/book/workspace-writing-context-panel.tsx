@@ -6,6 +6,7 @@ import {
 } from "@/domain/books/writing-contexts";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { StructureIntro } from "@/ui/structure/intro";
 import { StructureLoading } from "@/ui/structure/loading";
@@ -65,6 +66,7 @@ interface WritingContextEditorProps {
 function WritingContextEditor({ label, stored, saving, onSave }: WritingContextEditorProps) {
   const busy = useAppStore(isChangeInProgress);
   const [draft, setDraft] = useState(stored);
+  useUnsavedText(draft !== stored);
   const count = bookWritingContextCharacterCount(draft);
   return (
     <StructurePage>

@@ -10,6 +10,7 @@ import {
   previewLongWritingContextUpgrade,
 } from "@/domain/novels/long-writing-context";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { StructureIntro } from "@/ui/structure/intro";
 import { StructurePage } from "@/ui/structure/page";
 import { useStructureStyles } from "@/ui/structure/styles";
@@ -37,6 +38,7 @@ export function WorkspaceLongAgentsPanel({
   const styles = useStyles();
   const stored = snapshot.agentsMd;
   const [draft, setDraft] = useState(stored);
+  useUnsavedText(draft !== stored);
   const [previewing, setPreviewing] = useState(false);
   const count = longAgentsMdCharacterCount(draft);
   const upgrade = previewLongWritingContextUpgrade(stored, projectTitle);

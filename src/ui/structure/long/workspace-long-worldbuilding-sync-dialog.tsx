@@ -6,7 +6,6 @@ import { IconButton } from "@/ui/kit/controls/icon-button";
 import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
 import { quotedTitle } from "@/ui/kit/quoted-title";
-import { useJustChanged } from "@/ui/kit/use-just-changed";
 import { useStructureStyles } from "@/ui/structure/styles";
 import { useKeptFocus } from "@/ui/structure/use-kept-focus";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
@@ -58,9 +57,6 @@ export function WorkspaceLongWorldbuildingSyncDialog({
   const load = async (sourceId: string) => {
     if (await onConfirm(sourceId)) onClose();
   };
-
-  // A double tap on the review must not confirm what it shows.
-  const isNew = useJustChanged(String(impact !== null));
 
   return (
     <ModalLayer label={TITLE} closeLabel="关闭世界观加载" onClose={close}>
@@ -130,12 +126,12 @@ export function WorkspaceLongWorldbuildingSyncDialog({
             tone={impact ? "danger" : "primary"}
             disabled={!selected}
             loading={busy}
-            busy={isNew}
             style={styles.mainAction}
             onPress={() => selected && void (impact ? load(selected.id) : review(selected.id))}
           />
         </View>
-        <DoubleTapGuard />
+        {/* The review's button becomes the one that confirms what it shows. */}
+        <DoubleTapGuard key={String(impact !== null)} />
       </View>
     </ModalLayer>
   );
