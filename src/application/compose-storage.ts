@@ -13,7 +13,7 @@ import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { newTokens, operationIds } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { ShortenedTexts } from "@/storage/files/shortened-texts";
+import { TextNotes } from "@/storage/files/text-notes";
 import { LongProjectTransactions } from "@/storage/files/transactions/long-project-transactions";
 import { FileMarketplaceRepository } from "@/storage/libraries/installs/repository";
 import { marketplaceInstalls } from "@/storage/libraries/installs/transaction";
@@ -67,10 +67,10 @@ export function composeStorage(
   const now = () => new Date(clock.now()).toISOString();
   const createOperationId = operationIds(clock, random);
   const createToken = newTokens(clock, random);
-  const shortened = new ShortenedTexts(device.notes);
+  const textNotes = new TextNotes(device.notes);
   const files = {
     backend,
-    writer: new AtomicFileWriter({ backend, createOperationId, shortened }),
+    writer: new AtomicFileWriter({ backend, createOperationId, textNotes }),
     corruptBackup: new CorruptFileBackup({ backend, clock }),
     createOperationId,
     now,
@@ -165,7 +165,6 @@ export function composeStorage(
     libraryFiles,
     cleanup: new WorkspaceStartupCleanup({ backend, queue, scheduleIdle: scheduleIdleWork }),
     sessionRecovery: new WorkspaceSessionRecovery({
-      backend,
       sessions,
       // Opening a conversation deletes its unused blobs, so it must not overlap with a save.
       loadSelection: (selection) =>
@@ -192,7 +191,7 @@ export function composeStorage(
   const deviceSyncWorkspace = new MobileSyncWorkspace({
     ...shared,
     digests: device.digests,
-    shortened,
+    textNotes,
     block: syncBlock,
     root,
     textJournal,

@@ -1,6 +1,8 @@
 // One damaged file costs what it alone holds, and the author has a way on.
 import { describe, expect, test } from "vitest";
 import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
+import { DAMAGED_TEXT } from "@/domain/core/text/damaged-text";
+import { agentProposalsForMessage } from "@/domain/proposals/state";
 import type { ReplaceableRecord } from "@/domain/workspace/replaceable-records";
 import {
   type AgentApp,
@@ -10,9 +12,10 @@ import {
   startAgentApp,
   toolCall,
 } from "../../tests/support/apps/agent";
-import { startLibraryApp } from "../../tests/support/apps/library";
+import { appendToEntry, openLibraryOf, startLibraryApp } from "../../tests/support/apps/library";
 import { doneValue } from "../../tests/support/apps/outcome";
 import { DAMAGES, damageFiles, gone, lostFiles, storageOf } from "../../tests/support/disk/damage";
+import { required } from "../../tests/support/required";
 
 const CHAT_IS_UNREADABLE = {
   status: "failed",
@@ -71,7 +74,8 @@ test.each([
 
     const app = await first.restart();
     doneValue(await app.state.setConversationAside());
-    expect(app.reply.proposalIds).toEqual(app.proposals.map(({ id }) => id));
+    const shown = agentProposalsForMessage(app.state.agentProposalState, app.reply);
+    expect(shown).toEqual({ proposals: app.proposals, missingReferenceCount: 0 });
     doneValue(await app.state[decide](app.reservation()));
     expect(app.proposals).toMatchObject([{ status }]);
   },
@@ -90,6 +94,7 @@ test.each([
     const damaged = await damageFiles(first.disk, file, damage);
     const app = await first.restart();
     expect(app.state).toMatchObject({ phase: "ready", document: "雨停了。" });
+    expect(app.state.workspaceTrees).toMatchObject([{ label: "找回的文字：雨夜" }]);
     expect(app.state.recoveryWarnings.map(({ message }) => message).join()).toContain("找回的文字");
     await type(app, "天晴了。");
     const next = await app.restart();
@@ -98,19 +103,56 @@ test.each([
   },
 );
 
-test("a library's damaged chat leaves its entries open, and can be begun anew", async () => {
+test.each(["short", "script", "long"] as const)(
+  "a text of a %s whose file is gone can be written again, and ends no run",
+  async (work) => {
+    const first = await startAgentApp({ work });
+    await type(first, "雨停了。");
+    const { documentPath } = first.open;
+    await damageFiles(first.disk, new RegExp(`${documentPath}$`), gone);
+    const app = await first.restart();
+    expect(app.state).toMatchObject({ document: "", activeDocument: { documentPath } });
+    expect(app.state.recoveryWarnings).toMatchObject([{ message: DAMAGED_TEXT }]);
+    app.server.reply("好。");
+    doneValue(await app.state.sendPrompt("写吧"));
+    expect(app.reply).toMatchObject({ status: "complete" });
+    await type(app, "天晴了。");
+    expect((await app.restart()).state.document).toBe("天晴了。");
+  },
+);
+
+test("a library entry whose file is gone can be opened, written and deleted", async () => {
   const { app: first, entry } = await startLibraryApp();
-  first.server.reply("好。");
-  doneValue(await first.state.sendLibraryPrompt("整理"));
+  await damageFiles(first.disk, /materials\/.*\.md$/, gone);
+  const app = await first.restart();
+  doneValue(await app.state.openLibrary(entry));
+  expect(app.state).toMatchObject({
+    libraryDraft: "",
+    libraryWorkspace: { document: { isDamaged: true } },
+  });
+  app.state.updateLibraryDocument("新文");
+  doneValue(await app.state.flushLibrary());
+  await damageFiles(app.disk, /materials\/.*\.md$/, gone);
+  doneValue(await app.state.openLibrary(entry));
+  doneValue(await app.state.manageLibrary({ kind: "delete-entry" }));
+  expect(app.state.catalogLibraries?.materials).toMatchObject([{ entries: [] }]);
+});
+
+test("a library's damaged chat leaves its entries and proposals, and can be begun anew", async () => {
+  const { app: first, entry } = await startLibraryApp();
+  first.server.reply(...appendToEntry("又一句"), "请过目。");
+  doneValue(await first.state.sendLibraryPrompt("补一句", { approvalMode: "request-approval" }));
   const damaged = await damageFiles(first.disk, /materials\/.*\/conversation\.json$/, () => "");
 
   const app = await first.restart();
   doneValue(await app.state.openLibrary(entry));
-  app.state.updateLibraryDocument("新文");
-  doneValue(await app.state.flushLibrary());
   expect(await app.state.sendLibraryPrompt("整理")).toMatchObject(CHAT_IS_UNREADABLE);
   doneValue(await app.state.setLibraryConversationAside());
-  expect(app.state.libraryDraft).toBe("新文");
+  const { proposals, conversation } = openLibraryOf(app);
+  const [proposal] = proposals;
+  expect(conversation.messages.map(({ id }) => id)).toEqual([proposal?.assistantMessageId]);
+  doneValue(await app.state.approveLibraryProposal(required(proposal).id));
+  expect(app.state.libraryDraft).toContain("又一句");
   app.server.reply("好。");
   doneValue(await app.state.sendLibraryPrompt("整理"));
   expect(await lostFiles(app.disk, damaged)).toEqual([]);
@@ -136,6 +178,10 @@ test("a damaged question hides no proposal, and damaged bindings end no chat", a
 
   const app = await first.restart();
   expect(app.proposals).toMatchObject([{ status: "pending" }]);
+  doneValue(await app.state.loadAgentResourceState(app.open.projectId));
+  expect(app.state.agentResourceState.descriptors.diagnostics).toMatchObject([
+    { message: expect.stringContaining("绑定记录已损坏") },
+  ]);
   app.server.reply("好。");
   doneValue(await app.state.sendPrompt("再写"));
   expect(app.reply).toMatchObject({ status: "complete", content: "好。" });
@@ -213,4 +259,34 @@ test.each<[ReplaceableRecord, string, (app: AgentApp) => Promise<unknown>]>([
   await load(app);
   expect(await app.state.isRecordUnreadable(record)).toBe(false);
   expect(await lostFiles(app.disk, [{ path, text: "{" }])).toEqual([]);
+});
+
+test("a root text that the device can't read keeps nobody from writing, and is kept", async () => {
+  const { hooks, device } = hookedFiles();
+  const first = await startAgentApp({ device, work: null });
+  await type(first, "雨停了。");
+  const startUnread = async () => {
+    let isBroken = true;
+    hooks.before = (method, path) => {
+      const isRead = method === "readText" || method === "move";
+      if (!isRead || !path.endsWith("/document.md")) return;
+      if (method === "move") isBroken = false;
+      if (isBroken) failDisk();
+    };
+    const app = await first.restart();
+    expect(app.state.phase).toBe("ready");
+    expect(app.state.recoveryWarnings).toHaveLength(1);
+    return app;
+  };
+
+  const typing = await startUnread();
+  await type(typing, "天晴了。");
+  expect(await lostFiles(typing.disk, [{ path: "document.md", text: "雨停了。" }])).toEqual([]);
+
+  const creating = await startUnread();
+  doneValue(await creating.state.createWorkspace({ workspaceType: "script", title: "剧本" }));
+  await type(creating, "第一场");
+  hooks.before = () => {};
+  const next = await creating.restart();
+  expect(next.state.workspaceTrees.map(({ label }) => label).sort()).toEqual(["剧本", "旧版文稿"]);
 });

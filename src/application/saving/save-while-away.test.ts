@@ -91,7 +91,7 @@ describe.each(["short", "long", "no"] as const)("with %s work open", (kind) => {
     await wait(500);
     await go();
     expect(await restart()).toMatchObject({ document: "他推开", recoveryWarnings: [] });
-    expect(disk.notes.size).toBe(0);
+    expect(disk.notes.has("last-words")).toBe(false);
     expect((await restart()).document).toBe("他推开");
   });
 });
@@ -159,7 +159,7 @@ describe("journaled texts", () => {
     expect(document).toBe("后来");
     const file = recoveryWarnings[0]?.message.match(/last-words-\w+\.md/)?.[0];
     expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("他推开");
-    expect(disk.notes.size).toBe(0);
+    expect(disk.notes.has("last-words")).toBe(false);
   });
 
   test("are only for leaving: without auto-save, what is typed afterwards stays unwritten", async () => {

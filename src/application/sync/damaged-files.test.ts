@@ -83,6 +83,28 @@ test.each([
   },
 );
 
+test.each([emptied, gone])(
+  "a received story whose identity is damaged ends no sync",
+  async (damage) => {
+    const { a, b } = await startWithWorks("short");
+    const works = a.state.workspaceTrees.map(({ projectId }) => projectId);
+    const { next } = await restartDamaged(b, /project-sync-identity\.json$/, damage);
+    await type(next, "晴天", "第二稿");
+    const { issues } = await next.sync();
+    expect(issues.map(({ title }) => title)).toEqual(damage === gone ? [] : ["雨夜"]);
+    expect((await a.sync()).issues).toEqual([]);
+    await expectText(a, "晴天", "第二稿");
+    await expectText(a, "雨夜", "第一稿");
+    const keys = issues.map(({ key }) => key);
+    if (keys.length > 0) await next.sync({ adoption: { side: "remote", keys } });
+    await type(next, "雨夜", "第二稿");
+    expect((await next.sync()).issues).toEqual([]);
+    expect((await a.sync()).issues).toEqual([]);
+    expect(a.state.workspaceTrees.map(({ projectId }) => projectId)).toEqual(works);
+    await expectText(a, "雨夜", "第二稿");
+  },
+);
+
 test("a damaged work comes back from the history, and by an initialisation", async () => {
   const { a, b } = await startWithWorks("short");
   const manifest = /books\/book_\w+\/quillmere\.json$/;

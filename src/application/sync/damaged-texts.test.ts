@@ -36,6 +36,12 @@ async function damaged(app: SyncApp, change: (text: string) => string): Promise<
   return app.restart();
 }
 
+/** Types at the text's end, as an author who hasn't noticed the damage. */
+async function typeOn(app: SyncApp): Promise<void> {
+  app.state.updateDocument(`${app.state.document}她没有走。`);
+  await app.state.flushDocument();
+}
+
 describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
   test.each(Object.entries(DAMAGE))(
     "that was %s is never sent, and comes back",
@@ -47,8 +53,7 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
       const isTold = damage === "emptied" ? kind === "long" : damage !== "cut in half";
       expect(opened.includes("这份文稿的文件已损坏")).toBe(isTold);
       await a.sync();
-      a.state.updateDocument(`${a.state.document}她没有走。`);
-      await a.state.flushDocument();
+      await typeOn(a);
       const [issue] = (await a.sync()).issues;
       expect(issue).toMatchObject({
         reason: "conflict",
@@ -61,6 +66,31 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
       expect((await a.sync({ adoption })).issues).toEqual([]);
       expect([a.state.document, await textIn(a)]).toEqual([TEXT, TEXT]);
       expect((await a.sync()).issues).toEqual([]);
+    },
+  );
+
+  test.each(Object.entries(DAMAGE))(
+    "that was %s and then typed into, before any sync, is never sent",
+    async (_, cut) => {
+      const { a: sound, b } = await startWriters(kind);
+      let a = await damaged(sound, cut);
+      await typeOn(a);
+      a = await a.restart();
+      await typeOn(a);
+      const [issue] = (await a.sync()).issues;
+      expect(issue).toMatchObject({ message: expect.stringContaining("不完整") });
+      await b.sync();
+      expect(await textIn(b, a)).toBe(TEXT);
+
+      const adoption = { side: "remote", keys: [required(issue).key] } as const;
+      expect((await a.sync({ adoption })).issues).toEqual([]);
+      expect(a.state.document).toBe(TEXT);
+      for (let time = 0; time < 2; time++) {
+        await typeOn(a);
+        expect((await a.sync()).issues).toEqual([]);
+      }
+      await b.sync();
+      expect(await textIn(b, a)).toBe(`${TEXT}她没有走。她没有走。`);
     },
   );
 

@@ -1,9 +1,10 @@
+import { isSettledLibraryProposal, type LibraryProposal } from "@/domain/catalog/library/proposal";
 import {
   type ChatMessage,
   capProposals,
   MAX_PROPOSALS_PER_MESSAGE,
 } from "@/domain/conversation/chat-message";
-import type { Conversation } from "@/domain/conversation/conversation";
+import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { type AgentProposal, isActiveProposalStatus } from "./proposal";
 
@@ -71,17 +72,48 @@ export function withRestoredReplies(
   );
   if (lost.length === 0) return conversation;
   const restored = new Map<string, ChatMessage>();
-  for (const { id, assistantMessageId, runId, createdAt } of lost) {
-    const proposalIds = restored.get(assistantMessageId)?.proposalIds ?? [];
-    restored.set(assistantMessageId, {
-      id: assistantMessageId,
-      runId,
-      role: "assistant",
-      content: RESTORED_REPLY,
-      status: "complete",
-      createdAt,
-      proposalIds: capProposals([...proposalIds, id]),
-    });
+  for (const proposal of lost) {
+    const reply = restored.get(proposal.assistantMessageId) ?? restoredReply(proposal);
+    const proposalIds = capProposals([...reply.proposalIds, proposal.id]);
+    restored.set(reply.id, { ...reply, proposalIds });
   }
   return { ...conversation, messages: [...restored.values(), ...conversation.messages] };
+}
+
+/**
+ * A new conversation of a library, in which the undecided proposals have replies to stand in. A session
+ * only shows its own proposals, so each of theirs comes back; the newest is open.
+ */
+export function withRestoredSessions(
+  conversation: Conversation,
+  proposals: readonly LibraryProposal[],
+): Conversation {
+  const sessions = new Map<string, ConversationSession>();
+  for (const proposal of proposals) {
+    const { sessionId: id, createdAt, updatedAt } = proposal;
+    if (isSettledLibraryProposal(proposal)) continue;
+    const { selectedModelId } = conversation;
+    const session = sessions.get(id) ?? { id, selectedModelId, messages: [], createdAt, updatedAt };
+    if (session.messages.some((message) => message.id === proposal.assistantMessageId)) continue;
+    sessions.set(id, { ...session, messages: [...session.messages, restoredReply(proposal)] });
+  }
+  const history = [...sessions.values()];
+  const open = history.pop();
+  if (open === undefined) return conversation;
+  return {
+    ...conversation,
+    activeSessionId: open.id,
+    activeSessionCreatedAt: open.createdAt,
+    messages: open.messages,
+    history,
+  };
+}
+
+function restoredReply({
+  assistantMessageId: id,
+  runId,
+  createdAt,
+}: Pick<LibraryProposal, "assistantMessageId" | "runId" | "createdAt">): ChatMessage {
+  const content = RESTORED_REPLY;
+  return { id, runId, role: "assistant", content, status: "complete", createdAt, proposalIds: [] };
 }

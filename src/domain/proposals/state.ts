@@ -153,12 +153,13 @@ export function agentProposalsForMessage(
 }
 
 function proposalMatchesMessage(proposal: AgentProposal, message: ProposingMessage): boolean {
+  const work = message.generationTarget ?? proposal; // a reply that stands in for a lost one has none
   return (
     message.role === "assistant" &&
     proposal.assistantMessageId === message.id &&
     proposal.runId === message.runId &&
-    proposal.projectId === message.generationTarget?.projectId &&
-    proposal.workspaceType === message.generationTarget.workspaceType
+    proposal.projectId === work.projectId &&
+    proposal.workspaceType === work.workspaceType
   );
 }
 

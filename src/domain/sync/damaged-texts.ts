@@ -1,6 +1,7 @@
-import { hasDamagedBytes, isCutOff } from "@/domain/core/text/damaged-text";
+import { endsDamaged, hasDamagedBytes, isCutOff } from "@/domain/core/text/damaged-text";
 import type { SyncItem } from "./item";
 import { type SyncIssue, syncIssue } from "./metadata";
+import type { SyncTextNotes } from "./ports";
 
 const DAMAGED_TEXTS =
   "本机有文稿丢失、变空或不完整，不像是你改的，可能是断电或存储故障造成的。其他设备的文字没有受影响。“采用远端”取回上次同步的文字，“采用本地”保留本机现在的内容。";
@@ -9,14 +10,14 @@ const DAMAGED_TEXTS =
 const AGENTS_FILE = "AGENTS.md";
 
 /**
- * The texts of an item that look damaged beside their last synced version. `shortened` are those
- * that the author made shorter. Those in `open`, the key's issues of the last sync, stay damaged
- * whatever is typed into them, until the author has answered.
+ * The texts of an item that look damaged beside their last synced version, or did before the author
+ * typed into them. Those in `open`, the key's issues of the last sync, stay damaged until the author has
+ * answered.
  */
 export function damagedTexts(
   local: SyncItem | null,
   synced: SyncItem | null,
-  shortened: ReadonlySet<string> = new Set(),
+  { shortened, typedOver }: SyncTextNotes,
   open: readonly SyncIssue[] = [],
 ): readonly string[] {
   if (local === null || synced === null) return [];
@@ -27,6 +28,7 @@ export function damagedTexts(
     if (text === before) return false;
     if (!path.endsWith(".md") || before.trim() === "" || hasDamagedBytes(before)) return false;
     if (hasDamagedBytes(text) || asked.includes(path)) return true;
+    if (typedOver.get(path)?.some((found) => endsDamaged(found, before))) return true;
     return isCutOff(text, before) && !shortened.has(path);
   });
 }

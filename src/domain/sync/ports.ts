@@ -1,4 +1,5 @@
 // What the sync engine needs of the device and of the author's storage.
+import type { TextEnd } from "@/domain/core/text/damaged-text";
 import type { SyncItem } from "./item";
 import type { SyncMetadata } from "./metadata";
 
@@ -19,8 +20,18 @@ export interface SyncInventory {
   readonly items: readonly SyncItem[];
   /** Everything that exists but can't take part: a key in neither list counts as deleted. */
   readonly issues: readonly SyncInventoryIssue[];
-  /** By key, the texts that were emptied or made shorter on purpose. Without it, all count as such. */
-  readonly shortened?: ReadonlyMap<string, ReadonlySet<string>>;
+  /** By key. Without them, every text counts as the author's work. */
+  readonly textNotes?: ReadonlyMap<string, SyncTextNotes>;
+}
+
+/** What the device remembers of an item's texts, by their paths, so that no damage passes for an edit. */
+export interface SyncTextNotes {
+  /** Emptied or made shorter on purpose, and left so. */
+  readonly shortened: ReadonlySet<string>;
+  /** How the texts ended that were typed over since the last sync. */
+  readonly typedOver: ReadonlyMap<string, readonly TextEnd[]>;
+  /** Call it when the texts have been compared, and are about to be the synced ones. */
+  settled(): void;
 }
 
 export interface SyncInventoryIssue {

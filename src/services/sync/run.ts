@@ -116,7 +116,7 @@ class SyncRun {
   private readonly counts = { completed: 0, total: 0, uploaded: 0, downloaded: 0 };
   private readonly damagedDevices = new Set<string>();
   private damageReporters: readonly SyncCommit[] = [];
-  private shortened: SyncInventory["shortened"];
+  private textNotes: SyncInventory["textNotes"];
   private hasFailure = false;
 
   constructor(
@@ -132,7 +132,7 @@ class SyncRun {
     const { spaceId, excludedKeys } = config;
     const inventory = await options.workspace.list();
     const locals = itemsByKey(inventory.items);
-    this.shortened = inventory.shortened;
+    this.textNotes = inventory.textNotes;
 
     this.report("checking", "检查网盘修改");
     const remote = await connectedSyncRemote(options, config, request.signal);
@@ -169,6 +169,7 @@ class SyncRun {
     const { issues } = state;
     // A write that failed may have been finished by the recovery.
     const current = this.hasFailure ? await options.workspace.list() : inventory;
+    for (const key of accepted.keys()) this.textNotes?.get(key)?.settled();
     this.metadata = await publishSync({
       options,
       remote,
@@ -277,11 +278,12 @@ class SyncRun {
    */
   private async settleDamage({ key, title, local, baseline }: Subject): Promise<boolean> {
     const synced = baseline?.item;
-    const { options, shortened } = this;
+    const { options } = this;
     const { adoption } = this.request;
-    if (!local || !synced || !shortened || adoption?.side === "local") return false;
+    const notes = this.textNotes?.get(key);
+    if (!local || !synced || !notes || adoption?.side === "local") return false;
     const open = this.metadata.pendingIssues.filter((issue) => issue.key === key);
-    const damaged = damagedTexts(local, synced, shortened.get(key), open);
+    const damaged = damagedTexts(local, synced, notes, open);
     if (damaged.length === 0) return false;
     if (adoption === undefined) {
       this.addIssues(damagedTextsIssue(key, local, damaged));
@@ -290,6 +292,7 @@ class SyncRun {
     const entry = { key, title, item: local, description: "取回损坏文稿前的版本" };
     this.metadata = await preserveSync(options, this.metadata, entry);
     await options.workspace.apply(key, local, withSyncedTexts(local, synced, damaged));
+    notes.settled();
     this.counts.completed++;
     this.counts.downloaded++;
     return true; // the next sync takes in what the other devices have changed

@@ -30,6 +30,7 @@ import {
   selectionFilePath,
 } from "@/storage/files/layout/project-paths";
 import { listWorkFolders } from "@/storage/files/layout/work-folders";
+import { readListedText, restoreLostFile } from "@/storage/files/listed-text";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { createStagedProject } from "@/storage/files/transactions/staged-project";
 import { InvalidWorkspaceJsonError } from "@/storage/files/validated-json";
@@ -105,8 +106,13 @@ export class BookProjectRepository {
 
   async readDocument(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {
     const { updatedAt } = await this.validateDocumentSelection(selection);
-    const content = await this.options.backend.read(selectionFilePath(selection));
+    const content = await readListedText(this.options.backend, selectionFilePath(selection));
     return { selection, content, updatedAt };
+  }
+
+  /** Whether a text that reads as empty should not be. */
+  async isLostText(selection: WorkspaceDocumentSelection): Promise<boolean> {
+    return !(await this.options.backend.exists(selectionFilePath(selection)));
   }
 
   async validateDocumentSelection(
@@ -125,7 +131,10 @@ export class BookProjectRepository {
     const { backend, writer } = this.options;
     await this.validateDocumentSelection(selection);
     const path = selectionFilePath(selection);
-    if ((await backend.read(path)) !== content) await writer.write(path, content);
+    const stored = await readListedText(backend, path);
+    if (stored === content) return;
+    if (stored === "") await restoreLostFile(this.options, path);
+    await writer.write(path, content);
   }
 
   async rename(type: BookType, projectId: string, title: string): Promise<void> {

@@ -3,14 +3,14 @@ import { serializeJson } from "@/domain/core/text/json-text";
 import type { FileTreeBackend } from "./backend/file-tree-backend";
 import { assertSafeWorkspacePath } from "./backend/file-tree-paths";
 import { type CreateOperationId, safeSuffix } from "./operation-ids";
-import type { ShortenedTexts } from "./shortened-texts";
+import type { TextNotes } from "./text-notes";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 
 export interface AtomicFileWriterOptions {
   readonly backend: FileTreeBackend;
   readonly createOperationId: CreateOperationId;
   /** Absent where no text of the author's is written. */
-  readonly shortened?: ShortenedTexts;
+  readonly textNotes?: TextNotes;
 }
 
 /**
@@ -20,16 +20,16 @@ export interface AtomicFileWriterOptions {
 export class AtomicFileWriter {
   private readonly backend: FileTreeBackend;
   private readonly createOperationId: CreateOperationId;
-  private readonly shortened: ShortenedTexts | undefined;
+  private readonly textNotes: TextNotes | undefined;
 
   constructor(options: AtomicFileWriterOptions) {
     this.backend = options.backend;
     this.createOperationId = options.createOperationId;
-    this.shortened = options.shortened;
+    this.textNotes = options.textNotes;
   }
 
   async write(path: string, text: string): Promise<void> {
-    await this.recordIfShorter(path, text);
+    await this.noteEdit(path, text);
     return this.replace(path, text, (temporary) => this.backend.flush([temporary]));
   }
 
@@ -62,7 +62,7 @@ export class AtomicFileWriter {
 
   /** Moves a staged text to its place, and gives the version that the file has now. */
   async commitStaged(staged: string, path: string, text: string): Promise<string | null> {
-    await this.recordIfShorter(path, text);
+    await this.noteEdit(path, text);
     await this.backend.move(staged, path, true);
     const version = await this.backend.fileVersion(path);
     await this.verify(path, text, path, "commit");
@@ -81,10 +81,10 @@ export class AtomicFileWriter {
     throw new WriteVerificationError(path, stage, textMismatchKind(expected, actual));
   }
 
-  private async recordIfShorter(path: string, text: string): Promise<void> {
-    if (!this.shortened || !path.endsWith(".md")) return;
-    const before = await this.backend.read(path).catch(() => ""); // a new file, as a rule
-    this.shortened.record([{ path, before, after: text }]);
+  private async noteEdit(path: string, text: string): Promise<void> {
+    if (!this.textNotes || !path.endsWith(".md")) return;
+    const before = await this.backend.read(path).catch(() => null); // a new file, as a rule
+    if (before !== null) this.textNotes.recordEdit({ path, before, after: text });
   }
 
   private async replace(

@@ -39,6 +39,7 @@ import {
   selectionFilePath,
 } from "@/storage/files/layout/project-paths";
 import { listWorkFolders } from "@/storage/files/layout/work-folders";
+import { readListedText, restoreLostFile } from "@/storage/files/listed-text";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { createStagedProject } from "@/storage/files/transactions/staged-project";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
@@ -149,10 +150,13 @@ export class LongProjectRepository {
     return { selection, content, updatedAt: reference.updatedAt };
   }
 
-  /** Whether the index says that the document is a chapter's body with words in it. */
-  async isWrittenChapter(selection: WorkspaceDocumentSelection): Promise<boolean> {
+  /** Whether a text that reads as empty should not be: its file is missing, or the index knows of words. */
+  async isLostText(selection: WorkspaceDocumentSelection): Promise<boolean> {
     const { index, reference } = await this.find(selection);
-    return changesLongBodyStatus(index, reference, "");
+    if (readLongStructureView(index, selection.documentId) !== undefined) return false;
+    if (changesLongBodyStatus(index, reference, "")) return true;
+    const path = selectionFilePath(selection);
+    return !canBeMissing(selection) && !(await this.options.backend.exists(path));
   }
 
   async validateDocumentSelection(
@@ -162,18 +166,21 @@ export class LongProjectRepository {
   }
 
   async writeDocument(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
-    const { writer } = this.options;
     const { manifest, index } = await this.load(novelIdOf(selection));
     const reference = referenceIn({ manifest, index }, selection);
     assertLongWorkspaceDocumentWritable(index, selection);
-    if ((await this.readText(selection)) === content) return;
+    const stored = await this.readText(selection);
+    if (stored === content) return;
+    if (stored === "" && !canBeMissing(selection)) {
+      await restoreLostFile(this.options, selectionFilePath(selection));
+    }
     if (changesLongBodyStatus(index, reference, content)) {
       const revised = updateLongDocumentMetadata(index, selection, content, this.options.now());
       await this.records.commit(manifest, revised, [[reference.path, content]]);
       return;
     }
     const path = selectionFilePath(selection);
-    await writer.write(path, content);
+    await this.options.writer.write(path, content);
     const pendingTimes =
       this.pendingTimes.get(selection.projectId) ?? new Map<string, typeof selection>();
     this.pendingTimes.set(selection.projectId, pendingTimes.set(path, selection));
@@ -281,17 +288,18 @@ export class LongProjectRepository {
     }
   }
 
-  private async readText(selection: WorkspaceDocumentSelection): Promise<string> {
-    const { backend } = this.options;
-    const path = selectionFilePath(selection);
-    const canBeMissing = isLongForeshadowingChangesFileId(selection.documentId);
-    return canBeMissing && !(await backend.exists(path)) ? "" : backend.read(path);
+  private readText(selection: WorkspaceDocumentSelection): Promise<string> {
+    return readListedText(this.options.backend, selectionFilePath(selection));
   }
 
   private async find(selection: WorkspaceDocumentSelection) {
     const novel = await this.load(novelIdOf(selection));
     return { index: novel.index, reference: referenceIn(novel, selection) };
   }
+}
+
+function canBeMissing({ documentId }: WorkspaceDocumentSelection): boolean {
+  return isLongForeshadowingChangesFileId(documentId);
 }
 
 function novelIdOf({ workspaceType, projectId }: WorkspaceDocumentSelection): string {

@@ -84,10 +84,12 @@ export class AgentResourceStateAdapter implements AgentResourceStatePort {
     const description = await this.options.resources.describe(projectId, workspaceType, scope, {
       bounded: false,
     });
+    const descriptors = mergeDescriptors(description);
+    const isUnreadable = await this.options.bindings.isUnreadable(projectId, workspaceType);
     return {
       projectId,
       bindings,
-      descriptors: mergeDescriptors(description),
+      descriptors: isUnreadable ? withDamagedBindings(descriptors) : descriptors,
       selectedBindings: resourceLibraryBindingsFromState(bindings),
     };
   }
@@ -119,6 +121,18 @@ function bindingValues(chosen: readonly AgentResourceLibraryBinding[]): LinkedLi
       other: idsOf("skill", "other"),
     },
   };
+}
+
+function withDamagedBindings(found: AgentResourceDirectoryResult): AgentResourceDirectoryResult {
+  const damage = {
+    code: "library-not-found",
+    domain: "material",
+    libraryId: null,
+    entryId: null,
+    message:
+      "这部作品的绑定记录已损坏，原来绑定的库已无法得知。请重新选择并保存，原文件会换名保留。",
+  } as const;
+  return { ...found, complete: false, diagnostics: [damage, ...found.diagnostics] };
 }
 
 function mergeDescriptors({

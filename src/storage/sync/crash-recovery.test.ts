@@ -110,17 +110,24 @@ const INITIALIZATION: Scenario = {
   },
 };
 
-const WITH_DAMAGED_INTENT: Scenario = {
-  ...INITIALIZATION,
-  async after(device, confirmed) {
-    const { backend } = storageOn(device);
-    const intent = "config/device-sync-initialize-intent.json";
-    if (await backend.exists(intent)) await backend.write(intent, "");
-    await INITIALIZATION.after(device, confirmed);
-  },
-};
+const INTENT = "config/device-sync-initialize-intent.json";
+type Backend = ReturnType<typeof storageOn>["backend"];
 
-testEveryFault("an initialisation whose intent is damaged later is complete", WITH_DAMAGED_INTENT);
+describe.each<[string, (backend: Backend) => Promise<void>]>([
+  ["an emptied intent", (backend) => backend.write(INTENT, "")],
+  ["an intent that no version has written", (backend) => backend.write(INTENT, "{}")],
+  ["no intent", (backend) => backend.delete(INTENT)],
+  ["no new works", (backend) => backend.delete("device-sync-initialize/next/catalog-projects")],
+])("after a crash that leaves %s", (_, damage) => {
+  testEveryFault("an initialisation is all old or all new", {
+    ...INITIALIZATION,
+    async after(device, confirmed) {
+      const { backend } = storageOn(device);
+      if (await backend.exists(INTENT)) await damage(backend);
+      await INITIALIZATION.after(device, confirmed);
+    },
+  });
+});
 
 describe.each(Object.entries({ ...WRITES, "an initialisation": INITIALIZATION }))(
   "%s",

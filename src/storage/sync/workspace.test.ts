@@ -266,18 +266,12 @@ test("an intent that fails to be read locks every work, since its replay would o
   await documents.save(newNovel().initialDocument, "本机");
 });
 
-test("an intent that is no JSON is set aside; any other damaged one stops sync, but not the app", async () => {
+test.each(["{", "{}"])("an intent that reads %s is set aside, and ends no sync", async (text) => {
   const { sync, backend, workspace } = await deviceWith(novel);
   const intent = "config/device-sync-intent.json";
-  await backend.write(intent, "{");
+  await backend.write(intent, text);
   expect((await workspace.bootstrap()).recoveryWarnings[0]?.message).toContain("已损坏并换名保留");
   await sync.apply(syncKey(story), null, story);
-
-  await backend.write(intent, "{}");
-  const message =
-    "本机有一条无法读取的同步写入记录（本地工作区数据无法读取，请重试），已暂停同步以保护数据。";
-  expect((await workspace.bootstrap()).recoveryWarnings[0]?.message).toBe(message);
-  await expect(sync.apply(syncKey(story), story, null)).rejects.toThrow(message);
 });
 
 test("another device's first import does not take the identity of this device's", async () => {

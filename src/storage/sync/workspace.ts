@@ -14,12 +14,13 @@ import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import type { ShortenedTexts } from "@/storage/files/shortened-texts";
 import { pauseAfterMany } from "@/storage/files/slices";
+import type { TextNotes } from "@/storage/files/text-notes";
 import { removeDeletedLibraryMemberships } from "@/storage/libraries/transactions/deletion";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
+import { mobileId } from "./book-identity";
 import type { ConversationSyncTarget } from "./conversations/port";
 import type { MobileConversationSyncStateStore } from "./conversations/state-store";
 import { stageWorkspace } from "./initialization/staging";
@@ -42,6 +43,7 @@ import {
   planSyncRepair,
   planSyncWrite,
 } from "./projects/write-plan";
+import { readStoredMetadata } from "./settings/metadata-store";
 import type { SyncWriteBlock } from "./write-block";
 import { SYNC_WRITE_INTENT, type SyncChange, SyncWriteIntent } from "./write-intent";
 
@@ -53,7 +55,7 @@ export interface MobileSyncWorkspaceOptions {
   readonly queue: ProjectOperationQueue;
   readonly catalogQueueKey: string;
   readonly registries: RegistryRepository;
-  readonly shortened: ShortenedTexts;
+  readonly textNotes: TextNotes;
   readonly block: SyncWriteBlock;
   readonly root: Pick<RootContent, "discardCopyOf" | "giveUpFirstImportId">;
   readonly textJournal: Pick<UnsavedTextJournal, "discard">;
@@ -77,9 +79,12 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   private readonly intentLock = new ProjectOperationQueue();
 
   constructor(private readonly options: MobileSyncWorkspaceOptions) {
-    const { backend, block, shortened } = options;
-    const registeredId = (root: string) => this.registeredId(root);
-    this.reader = new SyncProjectReader(backend, this.validator, block, registeredId, shortened);
+    const { backend, block, textNotes } = options;
+    const otherRecords = {
+      registeredId: (root: string) => this.registeredId(root),
+      receivedId: (localId: string) => this.receivedId(localId),
+    };
+    this.reader = new SyncProjectReader(backend, this.validator, block, otherRecords, textNotes);
     this.intent = new SyncWriteIntent({
       ...options,
       afterRemoval: (root) => this.unregisterLibrary(root),
@@ -147,7 +152,9 @@ export class MobileSyncWorkspace implements SyncWorkspace {
 
   async forgetConversation({ workspaceType, projectId }: ConversationSyncTarget): Promise<void> {
     const kind = workspaceType === "long" ? "long-book" : "book";
-    const key = await this.reader.keyOf(projectRootPath(workspaceType, projectId), kind);
+    const root = projectRootPath(workspaceType, projectId);
+    // For a work that nothing names any more, all are forgotten: the next sync compares them anew.
+    const key = await this.reader.keyOf(root, kind).catch(() => undefined);
     await this.options.conversationState.forgetSessions(key);
   }
 
@@ -239,13 +246,13 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   }
 
   private async write(item: SyncItem, current: LocatedProject | null): Promise<void> {
-    const { backend, shortened } = this.options;
+    const { backend, textNotes } = this.options;
     await pauseAfterMany(item.files);
     const change = planSyncWrite(item, current);
     await pauseAfterMany(item.files);
     assertStorableFiles(change.writes, Object.keys(current?.files ?? {}));
     if (current === null) await assertFolderIsFree(backend, change.root);
-    else shortened.record(textChanges(change, current));
+    else textNotes.recordShorter(textChanges(change, current));
     await pauseAfterMany(item.files);
     await this.commit(change);
     await this.reader.cacheWritten(change.root, change.writes);
@@ -253,8 +260,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
 
   private finishIntents(): Promise<readonly string[]> {
     return this.withIntentLock(async () => {
-      await this.swap.recoverInitializationData();
-      return this.intent.recoverMobileSync();
+      const warnings = await this.swap.recoverInitializationData();
+      return [...warnings, ...(await this.intent.recoverMobileSync())];
     });
   }
 
@@ -265,6 +272,15 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   private async registeredId(root: string): Promise<string | undefined> {
     const libraries = (await this.options.registries.loadStoredCatalog())?.libraryProjects ?? [];
     return libraries.find(({ projectPath }) => projectPath === root)?.id;
+  }
+
+  /** A book that came from another device has a hash of its id there. One that was made here has the same. */
+  private async receivedId(localId: string): Promise<string | undefined> {
+    const synced = await readStoredMetadata(this.options);
+    const ids = Object.keys(synced?.baselines ?? {}).map((key) => key.slice(key.indexOf(":") + 1));
+    return ids.find((id) =>
+      [id, mobileId("book", id), mobileId("script", id)].some((own) => own === localId),
+    );
   }
 
   /**
@@ -283,6 +299,7 @@ export class MobileSyncWorkspace implements SyncWorkspace {
   /** The new works have no conversations, and no text was typed over theirs. */
   private async forgetOldData(): Promise<void> {
     this.options.textJournal.discard();
+    this.options.textNotes.discardFound();
     await this.options.conversationState.forgetSessions();
   }
 

@@ -1,6 +1,6 @@
 import * as v from "valibot";
 import { QuillmereError } from "@/domain/core/app-error";
-import { parse, type RecordOf } from "@/domain/core/schema";
+import { parse, type RecordOf, safeParse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { syncMapSchema, syncPathSchema } from "@/domain/sync/item";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
@@ -9,7 +9,7 @@ import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapWithPauses } from "@/storage/files/map-concurrently";
 import { pauseAfterMany } from "@/storage/files/slices";
-import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
+import { jsonIn } from "@/storage/files/validated-json";
 import { pendingWriteError, unreadableIntentError } from "./pending-write-errors";
 import type { SyncWriteBlock } from "./write-block";
 
@@ -61,7 +61,7 @@ export class SyncWriteIntent {
   }
 
   /**
-   * Finishes a recorded change, or fails with a `SyncPendingWriteError`. A record that is no JSON can't
+   * Finishes a recorded change, or fails with a `SyncPendingWriteError`. A damaged record can't
    * be replayed by anybody: it is set aside, and the next sync compares the project anew. Gives a
    * warning for the author then.
    */
@@ -71,21 +71,17 @@ export class SyncWriteIntent {
       block.set(null);
       return [];
     }
-    const isDamaged = await corruptBackup.moveUnlessJson(SYNC_WRITE_INTENT).catch((failure) => {
+    const text = await backend.read(SYNC_WRITE_INTENT).catch((failure) => {
       block.setUnknown();
       throw unreadableIntentError(failure);
     });
-    if (isDamaged) {
+    const stored = safeParse(intentSchema, jsonIn(text));
+    if (!stored.success) {
+      await corruptBackup.move(SYNC_WRITE_INTENT);
       block.set(null);
       return ["上次同步的一次写入没有全部写完，写入记录已损坏并换名保留；下次同步会重新比对。"];
     }
-    const intent = await readValidatedJson(backend, SYNC_WRITE_INTENT, intentSchema).catch(
-      (failure) => {
-        // A damaged intent is never replayed. One that merely failed to be read will be.
-        if (!(failure instanceof InvalidWorkspaceJsonError)) block.setUnknown();
-        throw unreadableIntentError(failure);
-      },
-    );
+    const intent = stored.output;
     block.set(intent.root);
     await this.carryOut(intent);
     return [];

@@ -474,7 +474,7 @@ describe("a root text that cannot be imported yet", () => {
     await start(first);
     await storageOn(first).backend.write(`${OLD_WORK}/quillmere.json`, "{");
     await (await start(first)).root.saveDocument("雨停了。");
-    expect((await start(first)).works).toEqual(["找回的文字：未知作品", "旧版文稿"]);
+    expect((await start(first)).works).toEqual(["找回的文字：旧版文稿", "旧版文稿"]);
     const { backend } = storageOn(first);
     expect(Object.values(await textsIn(backend, "catalog-projects/books"))).toContain("雨停了。");
     expect(await backend.read(OLD_SECTION)).toBe("她推开门。");

@@ -6,7 +6,11 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { RootContent } from "./legacy/root-content";
-import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/workspace";
+import type {
+  FileWorkspaceRepository,
+  LegacyWorkspace,
+  WorkspaceSettings,
+} from "./legacy/workspace";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./loads";
 import type { LostStructures } from "./lost-structures";
 import type { SyncRecovery } from "./ports";
@@ -40,7 +44,11 @@ export class CompositeWorkspaceRepository {
 
   /** The load at start-up. It opens another document when the stored one cannot be read. */
   bootstrap(): Promise<WorkspaceBootstrap> {
-    return this.load(async () => {
+    const { root } = this.options;
+    // With works that don't open, an empty text in their place would look as if all were lost.
+    const openRoot = ({ trees }: ProjectWorkspaceLoad) =>
+      trees.length === 0 ? root.openAtStart() : root.open();
+    return this.load(openRoot, async () => {
       const works = await this.projects.bootstrap();
       const copied = await this.copyLostTexts(works);
       if (copied.length === 0) return works;
@@ -52,7 +60,9 @@ export class CompositeWorkspaceRepository {
 
   /** The load after a change. It fails when the open document cannot be read. */
   reload(): Promise<WorkspaceBootstrap> {
-    return this.load(() => this.projects.reload());
+    const { root } = this.options;
+    const openRoot = () => (root.hidesDocument() ? root.openAtStart() : root.open());
+    return this.load(openRoot, () => this.projects.reload());
   }
 
   loadSettings(): Promise<WorkspaceSettings> {
@@ -71,7 +81,8 @@ export class CompositeWorkspaceRepository {
       await this.options.root.importIfDue([]);
     } catch (failure) {
       // The root text is on the screen and would vanish behind the new work.
-      if ((await this.projects.documents.currentSelection()) === null) throw failure;
+      const isRootOpen = (await this.projects.documents.currentSelection()) === null;
+      if (isRootOpen && !this.options.root.hidesDocument()) throw failure;
     }
     return contentLoad(await this.projects.createProject(template));
   }
@@ -91,23 +102,28 @@ export class CompositeWorkspaceRepository {
     await this.projects.documents.setConversationAside(selection);
   }
 
-  private copyLostTexts({ trees, catalogScan }: ProjectWorkspaceLoad) {
+  private copyLostTexts({ trees, catalogScan, formerTitles }: ProjectWorkspaceLoad) {
     const works = trees.map(({ workspaceType, projectId }) =>
       projectRootPath(workspaceType, projectId),
     );
     const libraries = catalogScan.registrations.map(({ projectPath }) => projectPath);
     const known = new Set([...works, ...libraries]);
-    return this.options.lostStructures.copyTexts(known).catch(() => []); // the next start tries again
+    const copying = this.options.lostStructures.copyTexts(known, formerTitles);
+    return copying.catch(() => []); // the next start tries again
   }
 
   /** A load may write the preferences, so it holds their lock. */
-  private load(loadWorks: () => Promise<ProjectWorkspaceLoad>): Promise<WorkspaceBootstrap> {
+  private load(
+    openRoot: (works: ProjectWorkspaceLoad) => Promise<LegacyWorkspace>,
+    loadWorks: () => Promise<ProjectWorkspaceLoad>,
+  ): Promise<WorkspaceBootstrap> {
     return this.preferenceQueue.enqueue(PREFERENCES_QUEUE_KEY, async () => {
       try {
         // First of all: in a half-replaced workspace, the old root text would be imported again.
         const syncWarnings = await this.options.sync.recoverOrBlock();
         const importWarnings = await this.tryImport();
-        return await this.openWorkspace(await loadWorks(), [...syncWarnings, ...importWarnings]);
+        const warnings = [...syncWarnings, ...importWarnings];
+        return await this.openWorkspace(await loadWorks(), openRoot, warnings);
       } catch (failure) {
         throw wrapStorageError(failure, "本地工作区初始化失败，请重试。");
       }
@@ -125,10 +141,11 @@ export class CompositeWorkspaceRepository {
 
   private async openWorkspace(
     works: ProjectWorkspaceLoad,
+    openRoot: (works: ProjectWorkspaceLoad) => Promise<LegacyWorkspace>,
     earlierWarnings: readonly string[],
   ): Promise<WorkspaceBootstrap> {
-    const { backend, legacy, root } = this.options;
-    const rootContent = works.active ? null : await root.open();
+    const { backend, legacy } = this.options;
+    const rootContent = works.active ? null : await openRoot(works);
     const settings = rootContent ?? (await this.loadSettings());
     const warnings = [
       ...[...earlierWarnings, ...settings.recoveryWarnings].map(recoveryWarning),

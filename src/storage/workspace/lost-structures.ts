@@ -1,3 +1,4 @@
+import { textStart } from "@/domain/core/text/cut-text";
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
 import { PROJECT_PREFIX } from "@/domain/core/workspace-records";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
@@ -17,12 +18,12 @@ import { mapWithPauses } from "@/storage/files/map-concurrently";
 import { jsonIn } from "@/storage/files/validated-json";
 import type { SyncWriteBlock } from "@/storage/sync/write-block";
 
-const PARENTS = [
-  CATALOG_PROJECTS_DIRECTORY,
-  LONG_PROJECTS_DIRECTORY,
+const LIBRARY_PARENTS: readonly string[] = [
   CATALOG_PROJECT_PARENTS["material-library"],
   CATALOG_PROJECT_PARENTS["skill-library"],
 ];
+const PARENTS = [CATALOG_PROJECTS_DIRECTORY, LONG_PROJECTS_DIRECTORY, ...LIBRARY_PARENTS];
+const TITLE_MAX_LENGTH = 200;
 /** In the folder of a work whose texts have been copied. Sync leaves it out. */
 const COPIED_MARKER = ".quillmere-texts-copied";
 /** Where works keep other files than the author's texts. */
@@ -45,17 +46,25 @@ export interface LostStructuresOptions {
 export class LostStructures {
   constructor(private readonly options: LostStructuresOptions) {}
 
-  /** Gives a warning for each folder whose texts were copied. `known` are those that open. */
-  async copyTexts(known: ReadonlySet<string>): Promise<readonly string[]> {
+  /**
+   * Gives a warning for each folder whose texts were copied. `known` are those that open; `titles` are
+   * those that other records have for the rest.
+   */
+  async copyTexts(
+    known: ReadonlySet<string>,
+    titles: ReadonlyMap<string, string>,
+  ): Promise<readonly string[]> {
     const { backend, syncBlock } = this.options;
     const warnings: string[] = [];
     for (const parent of PARENTS) {
-      for (const { path } of await listWorkFolders(backend, parent)) {
+      const isLibrary = LIBRARY_PARENTS.includes(parent);
+      for (const { name, path } of await listWorkFolders(backend, parent)) {
         if (known.has(path) || syncBlock.blocks(path)) continue;
         const marker = joinWorkspacePath(path, COPIED_MARKER);
         const isNovel = parent === LONG_PROJECTS_DIRECTORY;
         if ((await backend.exists(marker)) || !(await this.isDamaged(path, isNovel))) continue;
-        const title = await this.copyFolder(path);
+        // A library's folder has its title.
+        const title = await this.copyFolder(path, titles.get(path) ?? (isLibrary ? name : null));
         if (title === null) continue;
         await this.options.writer.write(marker, "");
         warnings.push(
@@ -79,13 +88,14 @@ export class LostStructures {
   }
 
   /** Null when there is no text. */
-  private async copyFolder(root: string): Promise<string | null> {
+  private async copyFolder(root: string, knownTitle: string | null): Promise<string | null> {
     const { backend, projects, createToken, now } = this.options;
     const paths = (await this.textPaths(root)).sort(NUMBERED.compare);
     const texts = await mapWithPauses(paths, (path) => backend.read(path));
     const written = texts.filter((text) => /[^\s\0]/.test(text));
     if (written.length === 0) return null;
-    const title = `找回的文字：${(await this.titleOf(root)) ?? "未知作品"}`;
+    const oldTitle = (await this.titleOf(root)) ?? knownTitle ?? "未知作品";
+    const title = `找回的文字：${textStart(oldTitle, TITLE_MAX_LENGTH)}`;
     const projectId = createWorkspaceStableId(PROJECT_PREFIX.short, createToken());
     const input = { projectId, title, genre: "其他", now: now() };
     await projects.importLegacyV1(createFoundTextsTemplate(input, written));

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { DAMAGED_TEXT } from "@/domain/core/text/damaged-text";
+import { collectLongWorkspaceFileReferences } from "@/domain/novels/files/references";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { DeviceFiles } from "@/platform/platform";
 import { faultyFiles } from "../../../tests/support/disk/faults";
@@ -21,20 +23,15 @@ async function startWith(documentIds: readonly string[], isUnreadable = (_file: 
   return { ...(await workspaceOn({ ...device, files }).bootstrap()), calls: files.calls };
 }
 
-test("the fallback skips a novel's missing files and opens the one that is left", async () => {
-  const none = await startWith([]);
-  expect(none.recoveryWarnings).toHaveLength(3);
-  expect(none.calls.length).toBeLessThan(BODIES.length);
-
-  const last = await startWith(BODIES.slice(-1));
-  expect(last.document).toBe("还在。");
-  expect(last.recoveryWarnings.slice(3)).toEqual([
-    { kind: "recovery", message: "已自动打开可用作品文档：第 200 章。" },
-  ]);
-  expect(last.calls.length).toBeLessThan(BODIES.length);
+test("a start opens the selected text although its file is missing, and says so", async () => {
+  const { document, recoveryWarnings, calls } = await startWith(BODIES.slice(1));
+  expect(document).toBe("");
+  expect(recoveryWarnings).toMatchObject([{ message: DAMAGED_TEXT }]);
+  expect(calls.length).toBeLessThan(BODIES.length);
 });
 
 test("the fallback gives up on a novel after a few unreadable files", async () => {
-  const { recoveryWarnings } = await startWith(BODIES, (file) => /long-books.*\.md$/.test(file));
+  const all = collectLongWorkspaceFileReferences(NOVEL).map(({ id }) => id);
+  const { recoveryWarnings } = await startWith(all, (file) => /long-books.*\.md$/.test(file));
   expect(recoveryWarnings).toHaveLength(10);
 });

@@ -59,6 +59,8 @@ export interface RegistryLoad {
   readonly warnings: readonly string[];
   /** Which registries were changed to match the folders. */
   readonly syncNotices: readonly string[];
+  /** The titles, by folder, that the registries had for works which can't be opened any more. */
+  readonly formerTitles: ReadonlyMap<string, string>;
 }
 
 /**
@@ -99,6 +101,7 @@ export class RegistryRepository {
         catalogScan: found.catalogScan,
         warnings,
         syncNotices: [],
+        formerTitles: new Map(),
       };
     });
   }
@@ -209,7 +212,12 @@ export class RegistryRepository {
       ...catalogSyncNotice(storedCatalog, catalog),
       ...novelSyncNotice(storedNovels, longProjects),
     ];
-    return { registry, catalogScan: found.catalogScan, warnings, syncNotices };
+    const present = new Set([...catalog.projects, ...longProjects.projects].map(({ id }) => id));
+    const former = [...(storedCatalog?.projects ?? []), ...(storedNovels?.projects ?? [])]
+      .filter(({ id }) => !present.has(id))
+      .map(({ rootPath, title }) => [rootPath, title] as const);
+    const formerTitles = new Map(former);
+    return { registry, catalogScan: found.catalogScan, warnings, syncNotices, formerTitles };
   }
 
   /** An install that can't be completed keeps nobody from the works. */

@@ -3,14 +3,10 @@ import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/wor
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceSession } from "@/domain/workspace/session";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
-import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { selectionFilePath } from "@/storage/files/layout/project-paths";
-import { ListedFiles } from "@/storage/files/listed-files";
 import { withReason } from "@/storage/files/with-reason";
 import { type ActiveSelection, type SessionRepository, selectedSession } from "./session";
 
 export interface WorkspaceSessionRecoveryOptions {
-  readonly backend: FileTreeBackend;
   readonly sessions: SessionRepository;
   loadSelection(selection: WorkspaceDocumentSelection): Promise<{
     readonly active: ActiveSelection;
@@ -24,9 +20,7 @@ interface ResolvedSession {
   readonly active: ActiveSelection | null;
 }
 
-// A novel has thousands of documents, too many to try and warn of each. After a few failures in one
-// work only documents whose files exist are tried, and after some more the work is skipped.
-const BLIND_TRIES = 3;
+/** A novel has thousands of documents, too many to try and warn of each. */
 const MAX_TRIES = 10;
 
 /** Opens what was open when the author left, or else the first document that can be opened. */
@@ -145,11 +139,9 @@ export class WorkspaceSessionRecovery {
     failures: Map<string, number>,
   ): Promise<ResolvedSession | null> {
     const triedKey = tried && selectionKey(tried);
-    const files = new ListedFiles(this.options.backend);
     for (const selection of editableSelections(trees)) {
       const failed = failures.get(selection.projectId) ?? 0;
       if (failed >= MAX_TRIES || selectionKey(selection) === triedKey) continue;
-      if (failed >= BLIND_TRIES && !(await files.has(selectionFilePath(selection)))) continue;
       const active = await this.tryLoad(selection, warnings, failures);
       if (!active) continue;
       const session = await this.options.sessions.save(this.selectedSession(selection));

@@ -51,7 +51,6 @@ async function start(
   await sessions.save({ ...sessions.empty(), ...session });
   const tried: WorkspaceDocumentSelection[] = [];
   const recovery = new WorkspaceSessionRecovery({
-    backend: storageOn(device).backend,
     sessions,
     now: () => NOW,
     async loadSelection(selection) {

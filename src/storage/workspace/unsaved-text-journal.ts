@@ -128,7 +128,15 @@ export class UnsavedTextJournal {
     selection: WorkspaceDocumentSelection,
   ): Promise<boolean> {
     const { backend, documents } = this.options;
-    if (!(await backend.exists(selectionFilePath(selection)))) return false;
+    if (!(await backend.exists(selectionFilePath(selection)))) {
+      const isListed = await documents.read(selection).then(
+        () => true,
+        () => false,
+      );
+      if (!isListed) return false;
+      await documents.save(selection, entry.content); // the file was lost, and this may be the only copy
+      return true;
+    }
     const { content } = await documents.read(selection);
     return replaceText(entry, content, (text) => documents.save(selection, text));
   }

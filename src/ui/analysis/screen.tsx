@@ -118,12 +118,14 @@ function LoadNotice() {
   const load = useAppStore((app) => app.shortAnalysisActions.load);
   const failed = useAppStore((app) => app.shortAnalysisError !== null && !isAnalysisBusy(app));
   return (
-    <AnalysisSection title="拆书资料">
-      <AnalysisEmpty text={failed ? "拆书资料读取失败，请重试。" : "正在读取导入的短篇与预设…"}>
-        {failed && <UnreadableRecord record="analysis" onSetAside={() => void load()} />}
-        {failed && <AppButton label="重新加载" tone="secondary" onPress={() => void load()} />}
-      </AnalysisEmpty>
-    </AnalysisSection>
+    <>
+      <AnalysisSection title="拆书资料">
+        <AnalysisEmpty text={failed ? "拆书资料读取失败，请重试。" : "正在读取导入的短篇与预设…"}>
+          {failed && <AppButton label="重新加载" tone="secondary" onPress={() => void load()} />}
+        </AnalysisEmpty>
+      </AnalysisSection>
+      {failed && <UnreadableRecord record="analysis" onSetAside={() => void load()} />}
+    </>
   );
 }
 

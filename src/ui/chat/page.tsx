@@ -9,6 +9,7 @@ import {
 import type { AppActions } from "@/application/store";
 import { useAppStore } from "@/ui/app-store";
 import { DamagedRecord } from "@/ui/kit/damaged-record";
+import { spacing } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { useSessionWebSearch } from "@/ui/web-search/use-run-option";
 import { ConversationComposer } from "./composer/composer";
@@ -141,15 +142,17 @@ function UnreadableConversation({ isLibrary }: { readonly isLibrary: boolean }) 
     isLibrary ? app.setLibraryConversationAside : app.setConversationAside,
   );
   return (
-    <DamagedRecord
-      message="这里的对话记录无法读取，正文不受影响。原记录会换名保留在本机，之后就可以开始新对话。"
-      action="保留原记录，开始新对话"
-      disabled={isBusy}
-      onSetAside={setAside}
-    />
+    <View style={styles.damaged}>
+      <DamagedRecord
+        message="这里的对话记录无法读取，正文不受影响。原记录会换名保留在本机，之后就可以开始新对话。"
+        action="保留原记录，开始新对话"
+        disabled={isBusy}
+        onSetAside={setAside}
+      />
+    </View>
   );
 }
 
 function ignore(): void {}
 
-const styles = StyleSheet.create({ page: { flex: 1 } });
+const styles = StyleSheet.create({ page: { flex: 1 }, damaged: { padding: spacing.lg } });

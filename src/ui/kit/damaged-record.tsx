@@ -39,7 +39,7 @@ export function DamagedRecord({ message, action, disabled, onSetAside }: Damaged
 
 const useStyles = themedStyles((colors) =>
   StyleSheet.create({
-    card: { gap: spacing.md, padding: spacing.lg },
+    card: { gap: spacing.md },
     text: { ...typography.body, color: colors.ink },
   }),
 );

@@ -6,9 +6,11 @@ import assert from "node:assert";
 import { cp, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { MemoryDisk } from "@/platform/memory/files";
 import type { HttpFetch } from "@/platform/platform";
+import { selectionFilePath } from "@/storage/files/layout/project-paths";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { startWebDavServer } from "../../../preview/webdav-server";
 import { toolCall } from "../apps/agent";
@@ -150,11 +152,11 @@ export async function startDamageTable() {
       // An older text can't be told from the author's edit. The history keeps the other.
       const isText = path.endsWith(".md");
       const isEdit = isText && damageName === "older";
-      // The question that this raises must outlast what is typed into the text.
-      if (isText && damageName in DAMAGES) await attempt("first sync", () => app.sync());
       for (const tree of app.state.workspaceTrees) {
-        await attempt(`typing into ${tree.label}`, () => typeSomewhere(app, tree));
+        await attempt(`typing into ${tree.label}`, () => typeSomewhere(app, tree, path));
       }
+
+      await attempt("typing into an entry", () => typeIntoEntry(app, path));
 
       if (isUnreadable && WAITING.test(path)) return costs;
       await attempt("sync", async () => {
@@ -191,14 +193,28 @@ async function write(app: SyncApp, selection: WorkspaceDocumentSelection, word: 
   assert.equal(app.state.saveState, "saved");
 }
 
-/** In the first text that opens: another may be the damaged one. */
-async function typeSomewhere(app: SyncApp, tree: Parameters<typeof editableSelections>[0][0]) {
-  for (const selection of editableSelections(tree ? [tree] : [])) {
+/** In the damaged text, if it is the work's, or else in the first that opens. */
+async function typeSomewhere(app: SyncApp, tree: WorkspaceTreeNode, damaged: string) {
+  const selections = [...editableSelections([tree])];
+  const own = selections.filter((selection) => selectionFilePath(selection) === damaged);
+  for (const selection of [...own, ...selections]) {
     const { status } = await app.state.selectWorkspaceDocument(selection);
     if (status !== "done") continue;
     return write(app, selection, "新");
   }
   throw new Error("No text opens.");
+}
+
+/** If the damaged text is a library's. One that the device can't read takes none. */
+async function typeIntoEntry({ state }: SyncApp, damaged: string): Promise<void> {
+  for (const { id: libraryId, entries } of state.catalogLibraries?.materials ?? []) {
+    const entry = entries.find(({ id }) => damaged.endsWith(`/${id}.md`));
+    const selection = { domain: "material", libraryId, entryId: entry?.id ?? null } as const;
+    if (!entry || (await state.openLibrary(selection)).status !== "done") continue;
+    state.updateLibraryDocument("新");
+    doneValue(await state.flushLibrary());
+    doneValue(await state.closeLibrary());
+  }
 }
 
 /** Everything that the author can open. */

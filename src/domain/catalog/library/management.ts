@@ -20,6 +20,8 @@ export interface LibraryDocument {
   /** Of the library's manifest. */
   readonly projectRevision: number;
   readonly readOnly: boolean;
+  /** Its file is missing, so that the content is empty, or holds what nobody types. */
+  readonly isDamaged: boolean;
 }
 
 export interface LibraryWorkspace {

@@ -92,7 +92,7 @@ test("a change that contradicts itself is refused before anything is written", a
   expect(await textsIn(storageOn(device).backend, NOVEL)).toEqual(inNovel(OLD));
 });
 
-test("changes that earlier versions decided are finished; damaged ones stay for repair", async () => {
+test("changes that earlier versions decided are finished; damaged ones are set aside", async () => {
   const device = await claimedDevice();
   const { backend } = storageOn(device);
   await writeOldNovel(device);
@@ -104,21 +104,22 @@ test("changes that earlier versions decided are finished; damaged ones stay for 
   expect(await openedNovel(device)).toEqual(NEW);
 
   const staged = `${LONG_PROJECT_STAGING}/0`;
-  await backend.write(`${NOVEL}/${staged}`, "半");
-  await decide({
-    schemaVersion: 2,
-    writes: [{ path: "long/a.md", staged, length: 2 }],
-    deletes: [],
-  });
-  for (const _ of ["first", "again"]) {
-    await expect(openedNovel(device)).rejects.toThrow("cannot be completed: long/a.md");
+  const write = { path: "long/a.md", staged, length: 2 };
+  for (const [text, intent] of [
+    ["半", { schemaVersion: 2, writes: [write], deletes: ["long/b.md"] }],
+    ["\0\0", { schemaVersion: 2, writes: [write], deletes: ["long/b.md"] }],
+    ["全文", { schemaVersion: 2, writes: [{ ...write, staged: "AGENTS.md" }], deletes: [] }],
+  ] as const) {
+    await backend.write(`${NOVEL}/${staged}`, text);
+    await decide(intent);
+    expect(await openedNovel(device)).toEqual(NEW);
+    const kept = Object.entries(await textsIn(backend, NOVEL)).filter(([path]) =>
+      path.includes(".corrupt-"),
+    );
+    expect(kept.map(([, one]) => one)).toContain(text);
+    for (const [path] of kept) await backend.delete(path);
+    await backend.delete(`${NOVEL}/${LONG_PROJECT_STAGING}`);
   }
-  await decide({
-    schemaVersion: 2,
-    writes: [{ path: "a.md", staged: "AGENTS.md", length: 1 }],
-    deletes: [],
-  });
-  await expect(openedNovel(device)).rejects.toThrow("Invalid JSON data in workspace file");
 });
 
 function transactionsOn(device: Platform): LongProjectTransactions {

@@ -1,4 +1,5 @@
-import { parse } from "@/domain/core/schema";
+import { parse, safeParse } from "@/domain/core/schema";
+import { hasDamagedBytes } from "@/domain/core/text/damaged-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import {
   assertFileTreeEntry,
@@ -8,7 +9,7 @@ import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
-import { jsonIn, readValidatedJson } from "@/storage/files/validated-json";
+import { jsonIn } from "@/storage/files/validated-json";
 import { type FolderReplacement, folderReplacement } from "./folder-replacement";
 import {
   intentSchema,
@@ -118,8 +119,11 @@ class LongProjectFiles {
   async recoverLongProjectFiles(): Promise<void> {
     const path = this.at(LONG_PROJECT_INTENT);
     if (!(await this.backend.exists(path))) return;
-    if (jsonIn(await this.backend.read(path)) === undefined) return this.setIntentAside();
-    const intent = await readValidatedJson(this.backend, path, intentSchema);
+    const stored = safeParse(intentSchema, jsonIn(await this.backend.read(path)));
+    if (!stored.success) return this.setIntentAside();
+    const intent = stored.output;
+    if (intent.schemaVersion === 2 && !(await this.isComplete(intent)))
+      return this.setIntentAside();
     if (intent.schemaVersion === 1) {
       for (const write of intent.writes)
         await this.writer.write(this.at(write.path), write.content);
@@ -130,7 +134,22 @@ class LongProjectFiles {
     await this.complete(intent);
   }
 
-  /** For one that is no JSON, which nobody can replay. The texts that it would have moved are kept. */
+  /**
+   * Whether all texts of a change are as they were staged. With one that is damaged, the novel stays as
+   * it is, unless its folders are being replaced already.
+   */
+  private async isComplete({ moves = [], writes }: StagedIntent): Promise<boolean> {
+    if ((await this.pendingMoves(moves)).length < moves.length) return true;
+    const isWhole = await mapConcurrently(writes, async ({ path, staged, length }) => {
+      const file = await this.fileOf({ path, staged });
+      if (!(await this.backend.exists(file))) return false;
+      const text = await this.backend.read(file);
+      return text.length === length && !hasDamagedBytes(text);
+    });
+    return !isWhole.includes(false);
+  }
+
+  /** For one that nobody can replay. The texts that it would have moved are kept. */
   private async setIntentAside(): Promise<void> {
     const { corruptBackup } = this.storage;
     const staging = this.at(LONG_PROJECT_STAGING);
@@ -218,14 +237,21 @@ class LongProjectFiles {
     return moves.slice(sourcesExist.lastIndexOf(false) + 1);
   }
 
-  /** A staged text that is gone has been moved to its place before the crash. */
   private async replay({ path, staged, length }: StagedIntent["writes"][number]): Promise<void> {
-    const isStaged = await this.backend.exists(this.at(staged));
-    const text = await this.backend.read(this.at(isStaged ? staged : path));
+    const file = await this.fileOf({ path, staged });
+    const text = await this.backend.read(file);
     if (text.length !== length) {
       throw new Error(`Long project transaction cannot be completed: ${path}`);
     }
-    if (isStaged) await this.writer.commitStaged(this.at(staged), this.at(path), text);
+    if (file !== this.at(path)) await this.writer.commitStaged(file, this.at(path), text);
+  }
+
+  /** A staged text that is gone has been moved to its place before the crash. */
+  private async fileOf({
+    path,
+    staged,
+  }: Pick<StagedIntent["writes"][number], "path" | "staged">): Promise<string> {
+    return this.at((await this.backend.exists(this.at(staged))) ? staged : path);
   }
 
   private async complete({ deletes }: LongProjectIntent): Promise<void> {

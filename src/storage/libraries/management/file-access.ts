@@ -16,6 +16,7 @@ import {
   CATALOG_MANIFEST_FILE,
   CATALOG_PROJECT_PARENTS,
 } from "@/storage/files/layout/catalog-paths";
+import { readListedText, restoreLostFile } from "@/storage/files/listed-text";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { LibrarySyncBlock } from "@/storage/libraries/editor";
 import {
@@ -158,7 +159,16 @@ export class LibraryFileAccess {
   /** The text of an entry; without one, the overview. */
   async content({ manifest, root }: OpenLibrary, entry: LibraryEntry | null): Promise<string> {
     if (entry === null) return manifest.overview;
-    return this.options.backend.read(joinWorkspacePath(root, entry.path));
+    return readListedText(this.options.backend, joinWorkspacePath(root, entry.path));
+  }
+
+  async isLost({ root }: OpenLibrary, { path }: LibraryEntry): Promise<boolean> {
+    return !(await this.options.backend.exists(joinWorkspacePath(root, path)));
+  }
+
+  /** Call it before the text of an entry is replaced. */
+  restoreLostFile({ root }: OpenLibrary, { path }: LibraryEntry): Promise<void> {
+    return restoreLostFile(this.options, joinWorkspacePath(root, path));
   }
 
   /** An entry's file is written before the manifest that lists it, for readers without the lock. */

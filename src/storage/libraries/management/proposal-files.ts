@@ -9,6 +9,7 @@ import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { assertFileTreeEntry } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import {
   isLibraryProposalPath,
@@ -61,11 +62,20 @@ export class LibraryProposalFiles {
         .write(joinWorkspacePath(library.root, INDEX_PATH), text)
         .catch(() => {});
     }
-    return proposals.sort((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt));
+    return proposals.sort(byCreation);
   }
 
   read(library: OpenLibrary, proposalId: string): Promise<LibraryProposal> {
     return this.readAt(library, libraryProposalPath(proposalId));
+  }
+
+  /** Those of all sessions, oldest first, without the damaged ones. */
+  async listAll(library: OpenLibrary): Promise<readonly LibraryProposal[]> {
+    const paths = await this.listPaths(library);
+    const read = await mapConcurrently(paths, (path) =>
+      this.readAt(library, path).catch(() => null),
+    );
+    return read.filter((proposal) => proposal !== null).sort(byCreation);
   }
 
   /** Gives the proposal as it is stored. */
@@ -114,6 +124,10 @@ class MisplacedProposalError extends QuillmereError {
   constructor() {
     super("storage", "资料库提案身份不一致。");
   }
+}
+
+function byCreation(a: LibraryProposal, b: LibraryProposal): number {
+  return Date.parse(a.createdAt) - Date.parse(b.createdAt);
 }
 
 function skipDamaged(failure: unknown): null {

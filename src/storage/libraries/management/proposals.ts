@@ -138,6 +138,7 @@ export class LibraryProposalStorage {
       }
       if (isTitleTaken(library, { ...renamed, title }, oneLine)) return TITLE_TAKEN;
     }
+    if (entry) await this.files.restoreLostFile(library, entry);
     const edited = { text: mutation.text, ...(renamed && { title }) };
     const change = planTextChange(library, entry, edited, now);
     const undoSnapshot = {

@@ -16,7 +16,10 @@ import {
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import { allConversationMessages } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
+import { hasDamagedBytes } from "@/domain/core/text/damaged-text";
+import { withRestoredSessions } from "@/domain/proposals/message-references";
 import type { LibraryManagerSettings } from "@/domain/teams/manager-settings";
 import type { ConversationRepository } from "@/storage/conversations/repository";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
@@ -108,10 +111,13 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
       const entry = selectedEntry(library, selection.entryId);
       const change = planTextChange(library, entry, { text }, this.files.options.now());
       const revision = createShortWorkspaceContentRevision(text);
+      if (entry) await this.files.restoreLostFile(library, entry);
       this.unconfirmedSaves.add(saveKey(revision));
       await this.files.commit(library, change);
       this.unconfirmedSaves.clear();
-      return { ...stored, content: text, revision, projectRevision: change.manifest.revision };
+      const isDamaged = hasDamagedBytes(text);
+      const projectRevision = change.manifest.revision;
+      return { ...stored, content: text, revision, projectRevision, isDamaged };
     });
   }
 
@@ -126,9 +132,15 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
   }
 
   async setConversationAside(address: LibraryAddress): Promise<void> {
-    await this.files.run(address, (library) =>
-      this.options.conversations.setAside(conversationPath(library)),
-    );
+    const { conversations } = this.options;
+    await this.files.run(address, async (library) => {
+      const path = conversationPath(library);
+      await conversations.setAside(path);
+      const { conversation, isUnreadable } = await conversations.open(path);
+      if (isUnreadable || allConversationMessages(conversation).length > 0) return;
+      const restored = withRestoredSessions(conversation, await this.proposals.listAll(library));
+      if (restored !== conversation) await conversations.save(path, restored);
+    });
   }
 
   manage(selection: LibrarySelection, change: LibraryManualChange) {
@@ -176,9 +188,10 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
     const { manifest } = library;
     const entry = selectedEntry(library, selection.entryId);
     const content = await this.files.content(library, entry).catch((cause) => {
-      const message = `条目“${entry?.title}”的正文文件缺失或无法读取，其他条目不受影响。`;
+      const message = `条目“${entry?.title}”的正文暂时无法读取，其他条目不受影响。`;
       throw new QuillmereError("storage", message, { cause });
     });
+    const isLost = entry !== null && content === "" && (await this.files.isLost(library, entry));
     return {
       selection,
       title: entry?.title ?? OVERVIEW_TITLES[selection.domain],
@@ -187,6 +200,7 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
       revision: createShortWorkspaceContentRevision(content),
       projectRevision: manifest.revision,
       readOnly: isBuiltinLibrary(manifest) || this.files.options.syncBlock.blocks(library.root),
+      isDamaged: isLost || hasDamagedBytes(content),
     };
   }
 }

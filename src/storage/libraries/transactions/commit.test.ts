@@ -42,9 +42,11 @@ test("a plan that doesn't fit the library is neither committed nor replayed", as
 
     const intent = JSON.stringify({ schemaVersion: 1, libraryId, writes, removals });
     await files.backend.write(intentPath, intent);
-    await expect(recoverCatalogLibraryTransaction(files, ROOT)).rejects.toThrow();
-    expect(await textsIn(files.backend, ROOT)).toEqual({ ...before, [intentPath]: intent });
-    await files.backend.delete(intentPath);
+    expect(await recoverCatalogLibraryTransaction(files, ROOT)).toBe(false);
+    const after = await textsIn(files.backend, ROOT);
+    const aside = Object.keys(after).find((path) => path.startsWith(intentPath)) ?? "";
+    expect(after).toEqual({ ...before, [aside]: intent });
+    await files.backend.delete(aside);
   }
 });
 

@@ -1,12 +1,12 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { parse } from "@/domain/core/schema";
+import { parse, safeParse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { CATALOG_MANIFEST_FILE, catalogManifestPath } from "@/storage/files/layout/catalog-paths";
-import { readValidatedJson } from "@/storage/files/validated-json";
+import { jsonIn } from "@/storage/files/validated-json";
 import { WriteVerificationError } from "@/storage/files/write-verification";
 import {
   type CatalogLibraryIntent,
@@ -52,7 +52,7 @@ export async function commitCatalogLibraryTransaction(
 /**
  * Completes an interrupted change. Whoever writes into a library calls it first: a later replay
  * would put the older manifest and text back. False for a change that nobody can complete, since its
- * intent is no JSON: that is set aside.
+ * intent is damaged: that is set aside.
  */
 export async function recoverCatalogLibraryTransaction(
   files: LibraryFiles,
@@ -60,11 +60,27 @@ export async function recoverCatalogLibraryTransaction(
 ): Promise<boolean> {
   const path = intentPath(root);
   if (!(await files.backend.exists(path))) return true;
-  if (await files.corruptBackup.moveUnlessJson(path)) return false;
-  const intent = await readValidatedJson(files.backend, path, catalogLibraryIntentSchema);
-  validatePlan(intent, await plannedManifestText(files, root, intent));
-  await applyIntent(files, root, intent);
+  const stored = safeParse(catalogLibraryIntentSchema, jsonIn(await files.backend.read(path)));
+  if (!stored.success || !(await fitsLibrary(files, root, stored.output))) {
+    await files.corruptBackup.move(path);
+    return false;
+  }
+  await applyIntent(files, root, stored.output);
   return true;
+}
+
+async function fitsLibrary(
+  files: LibraryFiles,
+  root: string,
+  intent: CatalogLibraryIntent,
+): Promise<boolean> {
+  const manifestText = await plannedManifestText(files, root, intent);
+  try {
+    validatePlan(intent, manifestText);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 async function plannedManifestText(

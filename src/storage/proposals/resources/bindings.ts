@@ -67,6 +67,15 @@ export class AgentResourceStorage {
     });
   }
 
+  /** Whether the bindings that `load` gives are empty because they can't be read. */
+  async isUnreadable(projectId: string, type: WorkspaceType): Promise<boolean> {
+    if (type === "long") return false; // the manifest has them too
+    return this.readFile(projectId, type).then(
+      () => false,
+      () => true,
+    );
+  }
+
   save(
     projectId: string,
     type: WorkspaceType,

@@ -91,13 +91,17 @@ export class AgentProposalGenerationTransactionCoordinator {
       stored.schemaVersion === 1 ? await this.withStoredConversation(stored) : stored;
     const path = workFilePath(intent, PROJECT_CONVERSATION_FILE);
     const text = manifestTextOf(conversationManifest.index);
-    const { conversation } = await conversationFiles.read(path, text);
-    parse(agentProposalGenerationIntentSchema, { ...intent, schemaVersion: 1, conversation });
+    // With a damaged piece the chat stays as it is: it must not keep the author from the texts.
+    const read = await conversationFiles.read(path, text).catch(() => null);
+    if (read) {
+      const { conversation } = read;
+      parse(agentProposalGenerationIntentSchema, { ...intent, schemaVersion: 1, conversation });
+    }
 
     for (const proposal of [intent.previousFinal, intent.replacement]) {
       const proposalPath = workFilePath(intent, proposalFile(proposal.id));
       await writer.writeJson(proposalPath, proposal, agentProposalSchema);
     }
-    await writer.write(path, text);
+    if (read) await writer.write(path, text);
   }
 }

@@ -148,7 +148,11 @@ export class AgentProposalTransactionCoordinator {
   private async applyPersistedIntent(intent: AgentProposalIntent): Promise<void> {
     const { backend, writer, conversationFiles } = this.options;
     await this.assertProjectExists(intent);
-    const conversation = await this.readConversationWrite(intent);
+    // With a damaged piece the chat stays as it is: it must not keep the author from the texts.
+    const conversation = await this.readConversationWrite(intent).catch(() => null);
+    const writes = intent.fileWrites.filter(
+      ({ path }) => conversation !== null || path !== PROJECT_CONVERSATION_FILE,
+    );
     const isFinal = ({ path }: IntentFileWrite) =>
       path === PROJECT_CONVERSATION_FILE || path === proposalFile(intent.proposalId);
     const write = ({ path, content }: IntentFileWrite) =>
@@ -156,8 +160,8 @@ export class AgentProposalTransactionCoordinator {
         ? conversationFiles.write(workFilePath(intent, path), conversation.conversation)
         : writer.write(workFilePath(intent, path), content);
 
-    for (const file of intent.fileWrites) if (!isFinal(file)) await write(file);
+    for (const file of writes) if (!isFinal(file)) await write(file);
     for (const { path } of intent.fileDeletes) await backend.delete(workFilePath(intent, path));
-    for (const file of intent.fileWrites) if (isFinal(file)) await write(file);
+    for (const file of writes) if (isFinal(file)) await write(file);
   }
 }

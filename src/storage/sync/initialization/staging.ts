@@ -56,12 +56,7 @@ export async function stageWorkspace(
       write(joinWorkspacePath(root, path), text),
     );
   }
-  const reader = new SyncProjectReader(
-    staging,
-    validator,
-    new SyncWriteBlock(),
-    async () => undefined,
-  );
+  const reader = new SyncProjectReader(staging, validator, new SyncWriteBlock());
   await assertHoldsExactly(reader, items);
 
   await write(DOCUMENT_FILE_NAME, "");

@@ -9,7 +9,7 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
-import { jsonIn, readValidatedJson } from "@/storage/files/validated-json";
+import { readValidatedJson } from "@/storage/files/validated-json";
 import { InitializationInspector } from "./inspection";
 import { initializationStagingBackend } from "./staging-backend";
 import {
@@ -21,7 +21,6 @@ import {
   REQUIRED_TARGETS,
   STAGING_TREE,
   targets,
-  unfinishedInitialization,
 } from "./targets";
 
 const targetSchema = v.strictObject({
@@ -41,6 +40,12 @@ const intentSchema = v.strictObject({
     }, "Expected every target once."),
   ),
 });
+
+type InitializationIntent = RecordOf<typeof intentSchema>;
+type Target = RecordOf<typeof targetSchema>;
+
+const ROLLED_BACK =
+  "上次的初始化没有完成，下载的数据已丢失；初始化前的内容已全部恢复。需要时可在“双端同步”中重新初始化。";
 
 export interface InitializationSwapOptions {
   readonly backend: FileTreeBackend;
@@ -84,17 +89,21 @@ export class InitializationSwap {
         throw failure;
       }
     }
-    await this.recoverInitializationData();
+    const [failure] = await this.recoverInitializationData();
+    if (failure) throw new QuillmereError("storage", failure);
   }
 
-  /** Every step is skipped when it is done already. */
-  async recoverInitializationData(): Promise<void> {
+  /**
+   * Every step is skipped when it is done already. Gives a warning for the author when the new data is
+   * lost, so that the old had to be put back.
+   */
+  async recoverInitializationData(): Promise<readonly string[]> {
     const { backend, writer, afterSwap } = this.options;
-    if (!(await backend.exists(INITIALIZATION_INTENT))) return;
-    await this.repairIntent();
-    if (!(await backend.exists(INITIALIZATION_INTENT))) return;
-    const intent = await readValidatedJson(backend, INITIALIZATION_INTENT, intentSchema);
+    const intent = await this.pendingIntent();
+    if (intent === null) return [];
     if (intent.phase === "applying") {
+      const isLost = await mapConcurrently(intent.targets, (target) => this.isLost(target));
+      if (isLost.includes(true)) return this.rollBack(intent);
       for (const target of intent.targets) await this.swap(target);
       // Before any deletion: without the displaced tree, a replay would move the new data aside.
       await writer.writeJson(
@@ -106,20 +115,24 @@ export class InitializationSwap {
     await afterSwap();
     await backend.delete(INITIALIZATION_ROOT);
     await backend.delete(INITIALIZATION_INTENT);
+    return [];
   }
 
   /**
-   * Makes an intent that is no JSON anew: a target whose replacement isn't staged any more is done.
-   * Without any staged data the swap had ended, and the intent is only set aside.
+   * Makes a damaged or lost intent anew: a target whose replacement isn't staged any more is done.
+   * Null when nothing is staged or displaced.
    */
-  private async repairIntent(): Promise<void> {
+  private async pendingIntent(): Promise<InitializationIntent | null> {
     const { backend, writer, corruptBackup } = this.options;
-    if (jsonIn(await backend.read(INITIALIZATION_INTENT)) !== undefined) return;
-    if (!(await backend.exists(INITIALIZATION_ROOT))) {
+    if (await backend.exists(INITIALIZATION_INTENT)) {
+      const read = readValidatedJson(backend, INITIALIZATION_INTENT, intentSchema);
+      const stored = await read.catch(() => null); // the folders tell the same
+      if (stored) return stored;
       await corruptBackup.move(INITIALIZATION_INTENT);
-      return;
+      if (!(await backend.exists(INITIALIZATION_ROOT))) return null;
+    } else if (!(await backend.exists(DISPLACED_TREE))) {
+      return null;
     }
-    await corruptBackup.copy(INITIALIZATION_INTENT);
     const listed = await mapConcurrently(await targets(backend), async (path) => {
       const hasReplacement = await backend.exists(joinWorkspacePath(STAGING_TREE, path));
       const isReplaced = REPLACED_TARGETS.includes(path) && !hasReplacement;
@@ -128,7 +141,7 @@ export class InitializationSwap {
       return { path, hadOriginal, hasReplacement };
     });
     const intent = { schemaVersion: 1, phase: "applying", targets: listed };
-    await writer.writeJson(INITIALIZATION_INTENT, intent, intentSchema);
+    return writer.writeJson(INITIALIZATION_INTENT, intent, intentSchema);
   }
 
   private async assertUnchanged(fingerprint: string): Promise<void> {
@@ -147,21 +160,39 @@ export class InitializationSwap {
     await writer.writeJson(INITIALIZATION_INTENT, intent, intentSchema);
   }
 
-  private async swap({
-    path,
-    hadOriginal,
-    hasReplacement,
-  }: RecordOf<typeof targetSchema>): Promise<void> {
+  private async swap({ path, hadOriginal, hasReplacement }: Target): Promise<void> {
     const { backend } = this.options;
     const old = joinWorkspacePath(DISPLACED_TREE, path);
     const next = joinWorkspacePath(STAGING_TREE, path);
-    if (hadOriginal && !(await backend.exists(old))) {
-      if (!(await backend.exists(path))) throw unfinishedInitialization();
-      await backend.move(path, old);
-    }
-    if (!hasReplacement) return;
+    const isInPlace = hadOriginal && !(await backend.exists(old));
+    if (isInPlace && (await backend.exists(path))) await backend.move(path, old);
     // Overwrites: a status read that finds no sync metadata in mid-swap writes a default one.
-    if (await backend.exists(next)) await backend.move(next, path, true);
-    if (!(await backend.exists(path))) throw unfinishedInitialization();
+    if (hasReplacement && (await backend.exists(next))) await backend.move(next, path, true);
+  }
+
+  /** Whether the new data is neither staged nor in its place. */
+  private async isLost({ path, hadOriginal, hasReplacement }: Target): Promise<boolean> {
+    const { backend } = this.options;
+    if (!hasReplacement || (await backend.exists(joinWorkspacePath(STAGING_TREE, path))))
+      return false;
+    const isDisplaced = await backend.exists(joinWorkspacePath(DISPLACED_TREE, path));
+    return !(await backend.exists(path)) || (hadOriginal && !isDisplaced);
+  }
+
+  /** What is lost stays so after each step, so a crash here leads back to here. */
+  private async rollBack({ targets }: InitializationIntent): Promise<readonly string[]> {
+    const { backend, corruptBackup } = this.options;
+    for (const { path, hadOriginal, hasReplacement } of targets) {
+      const old = joinWorkspacePath(DISPLACED_TREE, path);
+      const isDisplaced = await backend.exists(old);
+      const isNew = isDisplaced || (!hadOriginal && hasReplacement);
+      if (isNew && (await backend.exists(path))) {
+        await backend.move(path, joinWorkspacePath(STAGING_TREE, path), true);
+      }
+      if (isDisplaced) await backend.move(old, path);
+    }
+    await backend.delete(INITIALIZATION_ROOT);
+    await corruptBackup.move(INITIALIZATION_INTENT);
+    return [ROLLED_BACK];
   }
 }

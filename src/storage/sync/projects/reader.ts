@@ -10,7 +10,7 @@ import { SyncItemValidationError } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
 import { syncKey } from "@/domain/sync/item";
 import { portableBookSchema } from "@/domain/sync/portable-book";
-import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
+import type { SyncInventory, SyncInventoryIssue, SyncTextNotes } from "@/domain/sync/ports";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath, workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
 import {
@@ -18,8 +18,8 @@ import {
   PROJECT_MANIFEST_FILE,
 } from "@/storage/files/layout/project-paths";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
-import type { ShortenedTexts } from "@/storage/files/shortened-texts";
 import { pauseAfterMany } from "@/storage/files/slices";
+import type { TextNotes } from "@/storage/files/text-notes";
 import { canonicalFile, exportSyncBook, UnportableBookError } from "@/storage/sync/book-bridge";
 import {
   bookIdentityFromLegacy,
@@ -66,6 +66,19 @@ export interface DamagedProject {
   readonly localId: string;
 }
 
+/** What else names a project whose own records are damaged. */
+export interface OtherRecords {
+  /** Of the library or group in this folder. */
+  registeredId(root: string): Promise<string | undefined>;
+  /** The id that other devices know of a book with this local one. */
+  receivedId(localId: string): Promise<string | undefined>;
+}
+
+const NO_OTHER_RECORDS: OtherRecords = {
+  registeredId: async () => undefined,
+  receivedId: async () => undefined,
+};
+
 /** Sees the works, libraries and groups of a workspace as sync items. It takes no lock. */
 export class SyncProjectReader {
   private readonly files: SyncFileReader;
@@ -80,9 +93,8 @@ export class SyncProjectReader {
     private readonly backend: FileTreeBackend,
     private readonly validator: SyncProjectValidator,
     private readonly block: SyncWriteBlock,
-    /** Names the library or group in a folder whose manifest is damaged. */
-    private readonly registeredId: (root: string) => Promise<string | undefined>,
-    private readonly shortened?: ShortenedTexts,
+    private readonly otherRecords: OtherRecords = NO_OTHER_RECORDS,
+    private readonly textNotes?: TextNotes,
   ) {
     this.files = new SyncFileReader(backend);
     this.json = new ParsedFileCache(backend, async (path) => JSON.parse(await backend.read(path)));
@@ -91,7 +103,7 @@ export class SyncProjectReader {
   async inventory(): Promise<SyncInventory> {
     const items: SyncItem[] = [];
     const issues: SyncInventoryIssue[] = [];
-    const shortened = new Map<string, ReadonlySet<string>>();
+    const textNotes = new Map<string, SyncTextNotes>();
     const roots = new Set<string>();
     for (const kind of SYNC_PROJECT_KINDS) {
       for (const root of await syncProjectRoots(this.backend, kind)) {
@@ -99,7 +111,7 @@ export class SyncProjectReader {
         try {
           const { item } = await this.read(root, kind);
           items.push(item);
-          if (this.shortened) shortened.set(syncKey(item), this.shortened.in(root, item.files));
+          if (this.textNotes) textNotes.set(syncKey(item), this.textNotes.in(root, item.files));
         } catch (failure) {
           if (await this.hasIdentity(root)) issues.push(await this.issueOf(root, kind, failure));
         }
@@ -107,7 +119,7 @@ export class SyncProjectReader {
     }
     this.files.retain(roots);
     if (!areDistinct(items.map((item) => syncKey(item)))) throw duplicateIdentity();
-    return { items, issues, ...(this.shortened && { shortened }) };
+    return { items, issues, ...(this.textNotes && { textNotes }) };
   }
 
   async read(root: string, kind: SyncProjectKind): Promise<LocatedProject> {
@@ -138,7 +150,8 @@ export class SyncProjectReader {
   }
 
   async keyOf(root: string, kind: SyncProjectKind): Promise<string> {
-    return syncKey({ kind, id: (await this.identify(root, kind)).id });
+    const identity = this.identify(root, kind).catch(() => this.fallbackIdentity(root, kind));
+    return syncKey({ kind, id: (await identity).id });
   }
 
   /** Finds an item's folder by the manifests alone, or by what names one whose manifest is damaged. */
@@ -166,7 +179,7 @@ export class SyncProjectReader {
     const json = await this.readJson(root, PROJECT_MANIFEST_FILE);
     if (kind === "book") {
       const manifest = parse(bookProjectManifestSchema, json);
-      const [identity, desktopManifest] = await this.readSideFiles(root);
+      const [identity, desktopManifest] = await this.readIdentityFiles(root);
       const id = readIdentity(manifest, identity, desktopManifest)?.portableId ?? manifest.id;
       return { id, localId: manifest.id, workspaceType: manifest.bookType };
     }
@@ -206,7 +219,7 @@ export class SyncProjectReader {
     const { portableId, id } = portable ?? (isRecord(manifest) ? manifest : NO_FIELDS);
     const isNameless = received.includes(UNREADABLE) && portable === undefined;
     const found = isNameless
-      ? undefined
+      ? await this.otherRecords.receivedId(workspaceBaseName(root))
       : (portableId ?? id ?? (await this.idOfFolder(root, kind)));
     if (typeof found !== "string" || found === "") {
       throw new QuillmereError("storage", "本机目录无法识别，已停止同步以保护数据。");
@@ -219,12 +232,17 @@ export class SyncProjectReader {
   /** A work's folder is named by its id, and a library's by its title. */
   private async idOfFolder(root: string, kind: SyncProjectKind): Promise<string | undefined> {
     const name = workspaceBaseName(root);
-    return workTypeOf(kind, name) ? name : this.registeredId(root);
+    return workTypeOf(kind, name) ? name : this.otherRecords.registeredId(root);
   }
 
   /** What goes into a book's item without being one of its files. */
-  private readSideFiles(root: string): Promise<readonly unknown[]> {
-    const names = [SYNC_BOOK_IDENTITY, DESKTOP_BOOK_MANIFEST, PROJECT_AGENT_RESOURCES_FILE];
+  private async readSideFiles(root: string): Promise<readonly unknown[]> {
+    const identity = await this.readIdentityFiles(root);
+    return [...identity, await this.readJson(root, PROJECT_AGENT_RESOURCES_FILE)];
+  }
+
+  private readIdentityFiles(root: string): Promise<readonly unknown[]> {
+    const names = [SYNC_BOOK_IDENTITY, DESKTOP_BOOK_MANIFEST];
     return Promise.all(names.map((name) => this.readJson(root, name)));
   }
 

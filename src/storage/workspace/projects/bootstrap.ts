@@ -28,6 +28,8 @@ import { type ProjectRecoveryOptions, recoverProjectTransactions } from "./recov
 export interface ProjectWorkspaceLoad {
   /** The registries' scan of the libraries, passed on so that they are not scanned twice. */
   readonly catalogScan: CatalogScan;
+  /** The titles, by folder, of works that could be opened until now. */
+  readonly formerTitles: ReadonlyMap<string, string>;
   readonly catalog: WorkspaceCatalogSnapshot;
   readonly trees: readonly WorkspaceTreeNode[];
   readonly active: ActiveSelection | null;
@@ -71,6 +73,7 @@ async function openWorkspace(
   let works = await registries.bootstrap();
   warnings.push(...works.warnings);
   const syncNotices = [...works.syncNotices];
+  const { formerTitles } = works;
   markStartup("registry-ready");
   const stored = await sessions.load();
   warnings.push(...stored.warnings);
@@ -91,6 +94,7 @@ async function openWorkspace(
   markStartup("selection-ready");
   return {
     catalogScan,
+    formerTitles,
     catalog: { schemaVersion: 1, registry, projects, session },
     trees,
     active,

@@ -1,6 +1,6 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
-import { hasDamagedBytes } from "@/domain/core/text/damaged-text";
+import { DAMAGED_TEXT, hasDamagedBytes } from "@/domain/core/text/damaged-text";
 import {
   projectMatchesWorkspaceType,
   WORKSPACE_TYPES,
@@ -39,9 +39,6 @@ export interface ProjectDocumentsOptions {
   now(): string;
 }
 
-const DAMAGED_TEXT =
-  "这份文稿的文件已损坏，原有文字丢失或不完整。若用过“双端同步”，请先同步并选择“采用远端”取回，或从“历史与恢复”中恢复；也可以在现有内容上继续写。";
-
 /** Opens documents, and saves texts and conversations, each under its work's lock. */
 export class ProjectDocumentCoordinator {
   constructor(private readonly options: ProjectDocumentsOptions) {}
@@ -76,11 +73,9 @@ export class ProjectDocumentCoordinator {
     };
   }
 
-  /** Without a sync to compare with, only a novel's index tells that a text should not be empty. */
   private async isDamaged({ selection, content }: WorkspaceDocumentSnapshot): Promise<boolean> {
-    if (hasDamagedBytes(content)) return true;
-    const isEmptyChapter = selection.workspaceType === "long" && content === "";
-    return isEmptyChapter && this.options.longProjects.isWrittenChapter(selection);
+    if (content === "") return this.worksOf(selection).isLostText(selection);
+    return hasDamagedBytes(content);
   }
 
   read(selection: WorkspaceDocumentSelection): Promise<WorkspaceDocumentSnapshot> {

@@ -1,6 +1,7 @@
 import { StyleSheet, Text, View } from "react-native";
 import { type LibrarySelection, sameLibrarySelection } from "@/domain/catalog/library/selection";
 import { parseSkillMarkdown } from "@/domain/catalog/skill-markdown";
+import { DAMAGED_TEXT } from "@/domain/core/text/damaged-text";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { useContent } from "@/ui/editor/edited-text";
 import { AppButton } from "@/ui/kit/controls/app-button";
@@ -14,6 +15,11 @@ export function SkillFormatNotice() {
   const skill = parseSkillMarkdown(useContent(libraryText));
   if (skill.valid) return null;
   return <Text style={styles.problem}>{`${skill.message}，请编辑后再使用此技能。`}</Text>;
+}
+
+export function DamagedTextNotice() {
+  const styles = useStyles();
+  return <Text style={styles.problem}>{DAMAGED_TEXT}</Text>;
 }
 
 interface KeptDraftNoticeProps {

@@ -9,7 +9,7 @@ import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useOpenLibrary } from "@/ui/libraries/use-open-library";
 import { LibraryBreadcrumb } from "./breadcrumb";
 import { LibraryMetadataAction } from "./metadata-action";
-import { KeptDraftNotice, SkillFormatNotice } from "./notices";
+import { DamagedTextNotice, KeptDraftNotice, SkillFormatNotice } from "./notices";
 import { libraryText } from "./text";
 
 interface LibraryEditorScreenProps {
@@ -20,7 +20,7 @@ interface LibraryEditorScreenProps {
 
 /** The writing page of the open library, mounted anew for each document. */
 export function LibraryEditorScreen({ active, document }: LibraryEditorScreenProps) {
-  const { selection, title, readOnly } = document;
+  const { selection, title, readOnly, isDamaged } = document;
   const busy = useAppStore((app) => isBlocked(app, "library-edit"));
   const hasSaveFailed = useAppStore((app) => app.librarySaveState === "error");
   const isBuiltin = useAppStore((app) => app.libraryWorkspace?.context.readOnly);
@@ -57,7 +57,8 @@ export function LibraryEditorScreen({ active, document }: LibraryEditorScreenPro
       notices={(tools) => (
         <>
           <KeptDraftNotice selection={selection} disabled={busy} onRestore={tools.changeText} />
-          {isEntry && selection.domain === "skill" && <SkillFormatNotice />}
+          {isDamaged && <DamagedTextNotice />}
+          {isEntry && selection.domain === "skill" && !isDamaged && <SkillFormatNotice />}
         </>
       )}
     />
