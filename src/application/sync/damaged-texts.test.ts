@@ -94,6 +94,28 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
     },
   );
 
+  test("keeps in the history what was typed into it before it came back", async () => {
+    const { a: sound, b } = await startWriters(kind);
+    const a = await damaged(sound, (text) => text.slice(0, 20));
+    const type = async (app: SyncApp, text: string) => {
+      app.state.updateDocument(text);
+      await app.state.flushDocument();
+      return (await app.sync()).issues;
+    };
+    await a.sync();
+    const [issue] = await type(a, `${a.state.document}她没有走。`);
+    await a.sync({ adoption: { side: "remote", keys: [required(issue).key] } });
+    for (const text of [`${TEXT}二稿`, `${TEXT}三稿`]) {
+      await type(b, text);
+      expect((await a.sync()).issues).toEqual([]);
+    }
+    for (const { id, canRestore } of (await a.request({ operation: "status" })).history) {
+      if (canRestore) await a.request({ operation: "restore", historyId: id });
+      if (a.state.document.includes("她没有走。")) return;
+    }
+    expect.unreachable("No version in the history has the sentence.");
+  });
+
   test("that the author keeps as it is goes to the other devices", async () => {
     const { a: sound, b } = await startWriters(kind);
     const a = await damaged(sound, (text) => text.slice(0, 20));
@@ -106,6 +128,8 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
 
   test("that the author empties or shortens is synced without a question", async () => {
     let { a, b } = await startWriters(kind);
+    a.state.updateDocument(TEXT.slice(0, 50));
+    await a.state.flushDocument(); // and then some of it typed anew, or taken back
     for (const text of [TEXT.slice(0, 100), "", "新的一章。", TEXT, `${TEXT}她没有走。`, TEXT]) {
       a.state.updateDocument(text);
       await a.state.flushDocument();

@@ -18,7 +18,7 @@ const OUTSIDE = ["../../x.md", "/x.md", "a\\..\\..\\x.md", "__proto__/x.md"];
 const LOCAL_ONLY = ["conversation.json", "transactions/x.md", "agent/x.md"];
 
 const ATTACKS: readonly (readonly [name: string, refusal: string, Attack])[] = [
-  // Such a revision is no record at all, and is left out without a word.
+  // Such a revision or commit is no record at all, and is left out without a word.
   ...OUTSIDE.map((path) => [path, "", adding(path)] as const),
   ...LOCAL_ONLY.map((path) => [path, DAMAGED, adding(path)] as const),
   ["a work whose id leaves the folder", "长篇清单", (remote) => remote.renameWork("../../x")],
@@ -28,7 +28,7 @@ const ATTACKS: readonly (readonly [name: string, refusal: string, Attack])[] = [
     (remote) => remote.addFile("x.md", "伪造", hashOf("真")),
   ],
   ["a changed pack", DAMAGED, (remote) => remote.replaceIn("objects", "新稿", "伪造")],
-  ["a changed commit", FAILED, (remote) => remote.replaceIn("devices", "灯塔", "伪造")],
+  ["a changed commit", "", (remote) => remote.replaceIn("devices", "灯塔", "伪造")],
   [
     "everything is redirected to another host",
     "网盘重定向地址不安全",

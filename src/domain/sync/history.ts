@@ -103,10 +103,16 @@ export function hasTextOfItsOwn(item: SyncItem, others: readonly (SyncItem | nul
   return own.some((line) => !known.some((other) => other.includes(line)));
 }
 
+/** What a power cut leaves, and nobody has written. */
+const DAMAGED_CHARACTERS = /[\0\ufffd]+/g;
+
 /** Of a JSON file, the texts without ids, paths and times. */
 function linesIn({ files }: SyncItem, path: string): readonly string[] {
   const text = files[path] ?? "";
-  if (!isJsonFile(path)) return text.split("\n").filter((line) => line.trim() !== "");
+  if (!isJsonFile(path)) {
+    const lines = text.replace(DAMAGED_CHARACTERS, "").split("\n");
+    return lines.filter((line) => line.trim() !== "");
+  }
   const texts = text.match(/"(?:[^"\\]|\\.)*"/g) ?? [];
   const isWritten = (one: string) => path === SYNC_MODEL_SECRET_FILE || /[^\w.:/+"-]/.test(one);
   return texts.filter(isWritten).map((one) => one.slice(1, -1));

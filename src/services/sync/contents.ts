@@ -138,11 +138,8 @@ export class RemoteContents {
     const text = await inSlices(stableSyncJsonSteps({ schemaVersion: 1, files }));
     const pack = await this.runtime.hashNatively(text);
     const path = packPath(spaceId, pack);
-    const stored = await transport.get(path, signal);
-    if (stored !== text) {
-      if (stored !== null && !isCutOffUpload(stored, text)) {
-        throw new Error("云端已有内容损坏，未覆盖。");
-      }
+    // Named by its content, so anything else under its name is damaged or cut off.
+    if ((await transport.get(path, signal)) !== text) {
       await transport.mkdir(packFolder(spaceId, pack), signal);
       await transport.put(path, text, signal);
       if ((await transport.get(path, signal)) !== text) throw new Error("上传内容读回校验失败。");
@@ -150,11 +147,6 @@ export class RemoteContents {
     this.packs.set(pack, files);
     return pack;
   }
-}
-
-/** Some servers keep what they got of an upload that was cut, even half of a character. */
-function isCutOffUpload(stored: string, text: string): boolean {
-  return text.startsWith(stored.replace(/\uFFFD{1,3}$/, ""));
 }
 
 /** The cache only saves requests: a download works without it, also on a full device. */

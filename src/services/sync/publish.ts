@@ -1,6 +1,8 @@
 import { parse } from "@/domain/core/schema";
 import { isNewTo } from "@/domain/sync/candidates";
 import { stableSyncJsonSteps, syncEqual } from "@/domain/sync/canonical-json";
+import { clockIncludes } from "@/domain/sync/clock";
+import { sameSyncContent } from "@/domain/sync/content";
 import { compareUnits } from "@/domain/sync/conversations/order";
 import { compactSyncMetadata } from "@/domain/sync/history";
 import { syncKey } from "@/domain/sync/item";
@@ -41,13 +43,15 @@ export async function publishSync(run: FinishedSyncRun): Promise<SyncMetadata> {
     published: own.commit,
     // As the next check would read them, which then needn't download this device's own commit.
     devices: [...others, own].sort((a, b) => compareUnits(a.commit.deviceId, b.commit.deviceId)),
-    ancestors: withReplacedBaselines(metadata, accepted),
-    baselines: { ...metadata.baselines, ...Object.fromEntries(accepted) },
-    history: metadata.history.map((entry) =>
-      entry.description === PREPARED_FOR_UPLOAD
+    ...withBaselines(metadata, accepted),
+    history: metadata.history.map((entry) => {
+      const published = accepted.get(entry.key);
+      // A run that broke off leaves entries too, and what they hold may never have been published.
+      const isPublished = published && sameSyncContent(entry.item, published.item);
+      return entry.description === PREPARED_FOR_UPLOAD && isPublished
         ? { ...entry, description: "本机修改已同步到网盘" }
-        : entry,
-    ),
+        : entry;
+    }),
     pendingIssues: issues,
     lastSuccessAt: issues.length === 0 ? options.runtime.now() : metadata.lastSuccessAt,
   };
@@ -100,6 +104,16 @@ export async function damageReporters(
   return commits.filter(({ receipts }) => receipts[deviceId] === report);
 }
 
+/** Whether one of these devices lacks the version, and has found the storage's copy damaged. */
+export function isReportedDamaged(
+  key: string,
+  { item, revision }: SyncBaseline,
+  reporters: readonly SyncCommit[],
+): boolean {
+  if (item === null) return false;
+  return reporters.some(({ items }) => !clockIncludes(items[key]?.clock ?? {}, revision.clock));
+}
+
 /** Every status needs one, and a novel's file list is megabytes long. */
 const receiptsByItems = new WeakMap<SyncCommit["items"], string>();
 
@@ -143,7 +157,11 @@ async function receiptsOf(run: FinishedSyncRun) {
   return receipts;
 }
 
-function withReplacedBaselines(metadata: SyncMetadata, accepted: FinishedSyncRun["accepted"]) {
+/** Moves the baselines. Those that they replace stay as ancestors. */
+export function withBaselines(
+  metadata: SyncMetadata,
+  accepted: ReadonlyMap<string, SyncBaseline>,
+): Pick<SyncMetadata, "baselines" | "ancestors"> {
   const ancestors = { ...metadata.ancestors };
   for (const key of accepted.keys()) {
     const replaced = metadata.baselines[key];
@@ -152,5 +170,5 @@ function withReplacedBaselines(metadata: SyncMetadata, accepted: FinishedSyncRun
       ancestors[key] = [...known, replaced];
     }
   }
-  return ancestors;
+  return { ancestors, baselines: { ...metadata.baselines, ...Object.fromEntries(accepted) } };
 }

@@ -76,27 +76,16 @@ describe("uploading", () => {
   const packText = stableSyncJson({ schemaVersion: 1, files: { [hashOf(text)]: text } });
   const path = packPath("s", hashOf(packText));
 
-  it("writes a pack again that was cut off at any byte", async () => {
+  it("writes a pack again that was cut off at any byte, or damaged", async () => {
     const bytes = Buffer.from(packText);
-    for (let length = 0; length < bytes.length; length++) {
+    const cut = Array.from(bytes, (_, length) => bytes.subarray(0, length).toString());
+    for (const damaged of [...cut, packText.replace("雪", "雨"), `${packText} `, "\0\0"]) {
       const { storage, remote } = openRemote();
-      storage.files.set(path, bytes.subarray(0, length).toString());
+      storage.files.set(path, damaged);
       await remote.uploadContents("s", [text]);
       expect(storage.files.get(path)).toBe(packText);
     }
   });
-
-  it.each([packText.replace("雪", "雨"), `${packText} `, packText.slice(1)])(
-    "leaves a pack with other damage as it is (%#)",
-    async (damaged) => {
-      const { storage, remote } = openRemote();
-      storage.files.set(path, damaged);
-      await expect(remote.uploadContents("s", [text])).rejects.toThrow(
-        "云端已有内容损坏，未覆盖。",
-      );
-      expect(storage.files.get(path)).toBe(damaged);
-    },
-  );
 
   it("notices a server that stores something else, and writes no head then", async () => {
     const { storage, remote } = openRemote();
@@ -108,12 +97,12 @@ describe("uploading", () => {
 });
 
 describe("damaged records of a device", () => {
-  it.each<[string, RegExp, string | null, number | string]>([
+  it.each<[string, RegExp, string | null, number | undefined]>([
     ["a head that is no JSON", /head/, "{", 2],
     ["no head", /head/, null, 2],
     ["a changed last commit", /0002-/, "{}", 1],
-    ["changed commits", /commits/, "{}", "设备同步记录无法验证。"],
-    ["no commits", /commits/, null, "设备同步记录损坏，请从历史恢复。"],
+    ["changed commits", /commits/, "{}", undefined],
+    ["no commits", /commits/, null, undefined],
   ])("%s", async (_, pattern, text, outcome) => {
     const { storage, remote } = openRemote();
     for (const sequence of [1, 2]) await remote.publish(commitOf(sequence));
@@ -122,11 +111,8 @@ describe("damaged records of a device", () => {
       if (text === null) storage.files.delete(path);
       else storage.files.set(path, text);
     }
-    const read = remote.devices("s").then(
-      ([device]) => device?.commit.sequence,
-      (failure: Error) => failure.message,
-    );
-    expect(await read).toBe(outcome);
+    const [device] = await remote.devices("s");
+    expect(device?.commit.sequence).toBe(outcome);
   });
 
   it("lists spaces beside one whose record was cut off, but not beside a foreign one", async () => {
@@ -242,7 +228,7 @@ describe("a hostile storage", () => {
   it("refuses a commit with another device's id", async () => {
     const { b } = await withForgery(replacing('"deviceId":"d"', '"deviceId":"e"'));
     const before = b.metadata;
-    await expect(b.sync()).rejects.toThrow("设备同步记录无法验证。");
+    await expect(b.sync()).rejects.toThrow("有设备的同步记录无法识别");
     expect([...b.items.values()]).toEqual([other, story]);
     expect(b.metadata).toEqual(before);
   });
@@ -259,7 +245,7 @@ describe("a hostile storage", () => {
   it("deletes nothing by being empty, and is not taken for a copy of the works", async () => {
     const { storage, b } = await syncedDevices(story);
     storage.files.clear();
-    await expect(b.sync()).rejects.toThrow("请先建立或加入同步空间。");
+    await expect(b.sync()).rejects.toThrow("网盘上已没有这个同步空间");
     expect(storage.files.size).toBe(0);
     expect(b.items.get(STORY)).toEqual(story);
   });

@@ -1,3 +1,4 @@
+import { QuillmereError } from "@/domain/core/app-error";
 import { isRecord } from "@/domain/core/is-record";
 import { grouped } from "@/domain/core/lists/grouped";
 import { parse, type Schema, safeParse } from "@/domain/core/schema";
@@ -31,6 +32,9 @@ import {
   SPACES_FOLDER,
   spaceFolder,
 } from "./layout";
+
+const STRANGE_COMMIT =
+  "有设备的同步记录无法识别，可能来自较新的版本。本次未改动任何内容，请更新本机的应用后重试。";
 
 export type SyncIdentity = Pick<SyncItem, "kind" | "id" | "title">;
 
@@ -92,7 +96,12 @@ export class SyncRemote {
   /** No device can find, or join, what is uploaded into a space whose record is gone. */
   async assertSpaceExists(spaceId: string): Promise<void> {
     const text = await this.transport.get(`${spaceFolder(spaceId)}/space.json`, this.signal);
-    if (text === null) throw new Error("请先建立或加入同步空间。");
+    if (text !== null) return;
+    const advice = "请在“连接设置”中重新连接，再建立或加入一个空间。";
+    throw new QuillmereError(
+      "configuration",
+      `网盘上已没有这个同步空间，本机内容未受影响。${advice}`,
+    );
   }
 
   /** The latest commit of every device. One that is among `known` isn't downloaded again. */
@@ -106,22 +115,6 @@ export class SyncRemote {
       if (latest !== null) devices.push(latest);
     }
     return devices;
-  }
-
-  /** Null for a commit that is missing, damaged, or not the one that its place says. */
-  async readCommit(
-    folder: string,
-    sequence: number,
-    hash: string,
-    spaceId: string,
-    deviceId: string,
-  ): Promise<SyncDeviceCommit | null> {
-    const text = await this.transport.get(commitPath(folder, sequence, hash), this.signal);
-    if (!text || (await this.runtime.hashNatively(text)) !== hash) return null;
-    const commit = parseCommit(text);
-    return commit !== null && isCommitAt(commit, spaceId, deviceId, sequence)
-      ? { hash, commit }
-      : null;
   }
 
   readContent(spaceId: string, reference: SyncFileRef): Promise<string> {
@@ -229,24 +222,30 @@ export class SyncRemote {
     const folder = deviceFolder(spaceId, deviceId);
     const headText = await this.transport.get(`${folder}/head.json`, this.signal);
     const head = headText === null ? null : parseRemoteRecord(syncHeadSchema, headText);
+    let isStrange = false;
+    const read = async ({ sequence, hash }: { sequence: number; hash: string }) => {
+      const text = await this.transport.get(commitPath(folder, sequence, hash), this.signal);
+      if (!text || (await this.runtime.hashNatively(text)) !== hash) return null;
+      const commit = parseCommit(text);
+      if (commit && isCommitAt(commit, spaceId, deviceId, sequence)) return { hash, commit };
+      isStrange = true;
+      return null;
+    };
     if (head !== null) {
       const { hash, sequence } = head;
       const named =
         known.find((k) => k.hash === hash && isCommitAt(k.commit, spaceId, deviceId, sequence)) ??
-        (await this.readCommit(folder, sequence, hash, spaceId, deviceId));
+        (await read(head));
       if (named !== null) return named;
     }
-    const names = await this.newestCommitFiles(folder);
-    for (const { sequence, hash } of names.map(parseCommitFileName)) {
-      const found = await this.readCommit(folder, sequence, hash, spaceId, deviceId);
+    for (const name of await this.newestCommitFiles(folder)) {
+      const found = await read(parseCommitFileName(name));
       if (found !== null) return found;
     }
-    // Without a head, the device's first commit was cut off. To fail would stop every device for
-    // good, also the one that could publish it again.
-    if (headText === null) return null;
-    throw new Error(
-      names.length > 0 ? "设备同步记录无法验证。" : "设备同步记录损坏，请从历史恢复。",
-    );
+    // The device publishes again what the storage has cut off, lost or damaged. To fail would stop
+    // every device until then, and that one for good. A whole commit may come from a newer version.
+    if (isStrange) throw new QuillmereError("protocol", STRANGE_COMMIT);
+    return null;
   }
 
   /** The commit files of the newest group that has any, newest first. */

@@ -330,7 +330,8 @@ describe("a deletion", () => {
     const { a, b } = await syncedDevices(story);
     remove(a);
     await a.sync();
-    expect((await b.sync()).issues).toMatchObject([{ reason: "delete", paths }]);
+    const message = "另一端删除了内容，请确认后应用。";
+    expect((await b.sync()).issues).toMatchObject([{ reason: "delete", message, paths }]);
     expect(b.items.get(STORY)).toEqual(story);
     const { history } = await b.adopt("remote", STORY);
     expect(b.items.get(STORY)).toEqual(a.items.get(STORY));
@@ -358,6 +359,23 @@ describe("a deletion", () => {
       }
     },
   );
+
+  it("is confirmed together with what a third device has written meanwhile", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    const third = await new SyncDevice("丙", storage).join();
+    await third.sync();
+    a.write(STORY, "2.md", null);
+    b.write(STORY, "1.md", "乙写的");
+    storage.before = async ({ method }) => {
+      if (method !== "put") return;
+      storage.before = () => {};
+      await a.sync();
+    };
+    await b.sync();
+    expect((await third.sync()).issues).toMatchObject([{ reason: "delete", paths: ["2.md"] }]);
+    expect((await third.adopt("remote", STORY)).issues).toEqual([]);
+    expect(third.items.get(STORY)?.files).toEqual({ "quillmere.json": "{}", "1.md": "乙写的" });
+  });
 
   it("collides with a change on the other device, whichever syncs first", async () => {
     for (const deleterFirst of [true, false]) {
@@ -444,6 +462,18 @@ describe("bound libraries", () => {
     expect(b.items.size).toBe(0);
   });
 
+  it("leave a group when they are gone, as the author can't take them out", async () => {
+    const group = syncItem("skill-group", "组", {}, { members: { style: "文风", other: "无" } });
+    const { a, b } = await syncedDevices(library);
+    a.add(group);
+    for (const device of [a, b]) expect((await device.sync()).issues).toEqual([]);
+    a.items.delete(LIBRARY); // and the group, which could not be read then, still names it
+    a.write("skill-group:组", "quillmere.json", group.files["quillmere.json"] ?? "");
+    for (const device of [a, a]) await device.sync();
+    expect(a.metadata?.pendingIssues).toEqual([]);
+    expect(JSON.parse(a.read("skill-group:组", "quillmere.json") ?? "")).toEqual({ members: {} });
+  });
+
   it("hold back a work when they are missing", async () => {
     const { a } = await joinedDevices(bound);
     expect((await a.service.status()).issues).toMatchObject([
@@ -468,6 +498,18 @@ describe("bound libraries", () => {
     if (config) await other.service.configure({ ...config, excludedKeys: [LIBRARY] });
     expect((await other.sync()).issues).toMatchObject([
       { message: "绑定的资料尚未就绪，请加入对应资料库并处理其同步事项。", paths: [LIBRARY] },
+    ]);
+
+    const { a: source, b: target } = await joinedDevices();
+    source.add(bound, library);
+    const { config: all } = await source.service.status();
+    if (all) await source.service.configure({ ...all, excludedKeys: [LIBRARY] });
+    expect((await source.sync()).issues).toEqual([]);
+    expect((await target.sync()).issues).toMatchObject([
+      {
+        message:
+          "此作品绑定的资料库还没有上传。请在来源设备的“同步范围”中打开该资料库并上传，然后重新同步。",
+      },
     ]);
   });
 });
@@ -542,11 +584,17 @@ describe("a storage that has changed behind the devices", () => {
     for (const device of [b, fresh]) expect(device.items).toEqual(a.items);
   });
 
-  it("gets the texts of a lost pack again from a device that has them", async () => {
+  it.each([
+    ["lost", null],
+    ["damaged", "\0\0"],
+  ])("gets the texts of a %s pack again from a device that has them", async (_, damage) => {
     const { storage, a, b } = await syncedDevices(story, other);
     a.write(STORY, "1.md", "甲写的");
     await a.sync();
-    for (const path of storage.paths(/objects/)) storage.files.delete(path);
+    for (const path of storage.paths(/objects/)) {
+      if (damage === null) storage.files.delete(path);
+      else storage.files.set(path, damage);
+    }
     const fresh = await new SyncDevice("丙", storage).join();
     expect((await fresh.sync()).issues).toMatchObject([{ reason: "failed" }, { reason: "failed" }]);
     expect((await b.sync()).issues).toMatchObject([{ key: STORY, reason: "conflict" }]);
@@ -556,6 +604,39 @@ describe("a storage that has changed behind the devices", () => {
     storage.requests = [];
     await a.sync();
     expect(storage.requested("get", /objects/)).toEqual([]);
+  });
+
+  it("shows what it has lost as waiting for upload on the device that has it", async () => {
+    const { storage, a } = await joinedDevices(story);
+    const fresh = await new SyncDevice("丙", storage).join();
+    const isWaiting = async () => (await a.service.check()).items[0]?.dirty;
+    for (const lost of [/objects/, /devices/]) {
+      expect(await isWaiting()).toBe(false);
+      for (const path of storage.paths(lost)) storage.files.delete(path);
+      await fresh.sync();
+      expect(await isWaiting()).toBe(true);
+      expect((await a.sync("upload")).progress.title).toBe("已上传 1 项，已下载 0 项");
+    }
+    await fresh.sync();
+    expect(fresh.items).toEqual(a.items);
+  });
+
+  it.each(["lost", "damaged"])("goes on when a device's only commit is %s", async (fault) => {
+    const { storage, a, b } = await syncedDevices(story);
+    const third = await new SyncDevice("丙", storage).join();
+    third.add(other);
+    await third.sync();
+    const folder = `devices/${third.metadata?.deviceId}/commits/`;
+    for (const path of storage.paths(new RegExp(folder))) {
+      if (fault === "lost") storage.files.delete(path);
+      else storage.files.set(path, "{}");
+    }
+    a.write(STORY, "1.md", "甲写的");
+    for (const device of [a, b]) expect((await device.sync()).issues).toEqual([]);
+    expect(b.read(STORY, "1.md")).toBe("甲写的");
+    for (const device of [third, a, b]) expect((await device.sync()).issues).toEqual([]);
+    for (const device of [b, third]) expect(device.items).toEqual(a.items);
+    expect(a.items.has(OTHER)).toBe(true);
   });
 
   it("takes the local side for a lost pack whose device is gone", async () => {
@@ -690,6 +771,32 @@ describe("a sync that breaks off", () => {
     b.unreadable.push({ key: STORY, title: "雪夜", message: "不可读" });
     await b.sync();
     expect(b.metadata?.history.map(({ item }) => item?.files["1.md"])).toContain("乙写的");
+  });
+
+  it("doesn't take what is then typed into a received text for a conflict", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "甲写的");
+    await a.sync();
+    failPublishing(storage);
+    await expect(b.sync()).rejects.toThrow(OFFLINE);
+    storage.before = () => {};
+    b.write(STORY, "1.md", "甲写的，乙接着写");
+    for (const device of [b, a]) expect((await device.sync()).issues).toEqual([]);
+    for (const device of [a, b]) expect(device.read(STORY, "1.md")).toBe("甲写的，乙接着写");
+  });
+
+  it("calls a change uploaded only once it is", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    const descriptionOf = () =>
+      a.metadata?.history.find(({ item }) => item?.files["1.md"] === "甲写的")?.description;
+    a.write(STORY, "1.md", "甲写的");
+    failPublishing(storage);
+    await expect(a.sync()).rejects.toThrow(OFFLINE);
+    storage.before = () => {};
+    b.write(STORY, "1.md", "乙写的");
+    await b.sync();
+    await a.sync();
+    expect(descriptionOf()).toBe("已准备上传本机修改");
   });
 
   it("doesn't depend on the cache of packs", async () => {

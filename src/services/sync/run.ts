@@ -5,13 +5,21 @@ import {
   newestOf,
   type SyncCandidate,
 } from "@/domain/sync/candidates";
-import { clockIncludes, mergeSyncClocks } from "@/domain/sync/clock";
+import { syncEqual } from "@/domain/sync/canonical-json";
+import { mergeSyncClocks } from "@/domain/sync/clock";
 import { sameSyncContent } from "@/domain/sync/content";
 import { damagedTexts, damagedTextsIssue, withSyncedTexts } from "@/domain/sync/damaged-texts";
-import { syncDependencyIssue, syncDependencyOrder } from "@/domain/sync/dependencies";
+import {
+  type SyncItemAbsence,
+  syncDependencyIssue,
+  syncDependencyOrder,
+  withoutGoneMembers,
+} from "@/domain/sync/dependencies";
 import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/domain/sync/errors";
+import { hasTextOfItsOwn } from "@/domain/sync/history";
 import { isWorkKey, type SyncItem } from "@/domain/sync/item";
 import { checkedSyncItem } from "@/domain/sync/item-checks";
+import { ITEM_CONFLICT } from "@/domain/sync/merge/item";
 import {
   FIRST_SYNC_KEY,
   type SyncBaseline,
@@ -42,7 +50,7 @@ import {
 } from "./connection";
 import { withoutCache } from "./contents";
 import type { SyncEngineOptions, SyncRunState, SyncWork } from "./options";
-import { damageReporters, publishSync } from "./publish";
+import { damageReporters, isReportedDamaged, publishSync, withBaselines } from "./publish";
 import type { SyncRemote } from "./remote";
 import { isStored, itemsByKey, unreadableIssue } from "./status";
 import {
@@ -63,8 +71,8 @@ export interface SyncRunRequest {
 
 /**
  * One sync of works, libraries, groups and models. Each key is settled on its own, and one that
- * fails becomes an issue. Baselines move only once the commit is published, so after a run that
- * broke off, the next one settles the same keys again.
+ * fails becomes an issue. The baselines of what this device has changed move only once the commit is
+ * published, so after a run that broke off, the next one settles the same keys again.
  */
 export async function runSync(
   options: SyncEngineOptions,
@@ -186,13 +194,21 @@ class SyncRun {
     return works.map(([key, { title }]) => ({ key, title }));
   }
 
-  /** A run that broke off has settled nothing, so the earlier issues stay beside its own. */
+  /**
+   * A run that broke off has published nothing, so the earlier issues stay beside its own. What it
+   * received as another device had published it is settled all the same: otherwise, whatever is
+   * typed into it before the next run would collide with that device's change.
+   */
   async storeBrokenOff(): Promise<void> {
-    const { pendingIssues, firstSyncConfirmed } = this.metadata;
+    const { pendingIssues, firstSyncConfirmed, devices } = this.metadata;
+    const received = [...this.accepted].filter(([key, { revision }]) =>
+      devices.some(({ commit }) => syncEqual(commit.items[key], revision)),
+    );
     const isOpen = ({ key }: SyncIssue) =>
       !this.hasIssue(key) && !(key === FIRST_SYNC_KEY && firstSyncConfirmed);
     this.addIssues(...pendingIssues.filter(isOpen));
-    await this.store({ pendingIssues: this.state.issues });
+    const baselines = withBaselines(this.metadata, new Map(received));
+    await this.store({ ...baselines, pendingIssues: this.state.issues });
   }
 
   /** The author has the storage's version repair a damaged item. */
@@ -289,7 +305,9 @@ class SyncRun {
       this.addIssues(damagedTextsIssue(key, local, damaged));
       return true;
     }
-    const entry = { key, title, item: local, description: "取回损坏文稿前的版本" };
+    const description = "取回损坏文稿前的版本";
+    const isOnlyCopy = hasTextOfItsOwn(local, [synced]); // the author may have written on in it
+    const entry = { key, title, item: local, description, isOnlyCopy };
     this.metadata = await preserveSync(options, this.metadata, entry);
     await options.workspace.apply(key, local, withSyncedTexts(local, synced, damaged));
     notes.settled();
@@ -357,34 +375,32 @@ class SyncRun {
 
   /** Says it beforehand when adopting a side will replace all of the other. */
   private async withWholeSides(issue: SyncIssue): Promise<SyncIssue> {
-    const { local, versions } = issue;
+    const { local, base, versions, paths } = issue;
     const remote = versions[0]?.item;
     if (!local || !remote) return issue;
-    const isWhole = async (side: SyncItem) => {
-      const item = resolveSyncVersion(issue, side);
-      return item === side || !(await this.isValid(item));
-    };
-    const sides = [(await isWhole(remote)) && "采用远端", (await isWhole(local)) && "采用本地"];
+    const isMergeable = Boolean(base) && !paths.includes(ITEM_CONFLICT);
+    const isWhole = async (side: SyncItem) =>
+      !isMergeable || !(await this.isValid(resolveSyncVersion(issue, side)));
+    // To confirm a deletion takes the merge, which is known to be valid.
+    const takesWholeRemote = issue.reason !== "delete" && (await isWhole(remote));
+    const sides = [takesWholeRemote && "采用远端", (await isWhole(local)) && "采用本地"];
     const named = sides.filter(Boolean).join("或");
     if (named === "") return issue;
     const notice = `${named}会换成该端的完整版本，另一端的版本保留在“历史与恢复”中。`;
     return { ...issue, message: issue.message + notice };
   }
 
-  /** Whether an item that isn't on this device has no version that it could still take in. */
-  private isDeleted(key: string, { locals, index, withheld }: Sides): boolean {
+  private absenceOf(key: string, { locals, index, withheld }: Sides): SyncItemAbsence {
     const baseline = this.metadata.baselines[key];
     const isComing = newestOf(index.get(key) ?? []).some(
       ({ revision }) => revision.files !== null && isNewTo(baseline, revision),
     );
-    return !locals.has(key) && !withheld.has(key) && !isComing;
+    if (locals.has(key) || withheld.has(key) || isComing) return "awaited";
+    return baseline || index.has(key) ? "deleted" : "never uploaded";
   }
 
-  /** Whether another device lacks this version, and has found the storage's copy damaged. */
   private isReportedDamaged({ key, baseline }: Subject): boolean {
-    if (!baseline?.item) return false;
-    const { clock } = baseline.revision;
-    return this.damageReporters.some(({ items }) => !clockIncludes(items[key]?.clock ?? {}, clock));
+    return baseline !== undefined && isReportedDamaged(key, baseline, this.damageReporters);
   }
 
   private async isValid(item: SyncItem | null): Promise<boolean> {
@@ -397,11 +413,13 @@ class SyncRun {
     }
   }
 
-  private async carryOut(plan: SyncPlan, subject: Subject, sides: Sides): Promise<void> {
+  private async carryOut(planned: SyncPlan, subject: Subject, sides: Sides): Promise<void> {
     const { options, state, accepted } = this;
     const { key, local: initial } = subject;
     const { remote, spaceId, locals } = sides;
-    const next = plan.item;
+    const absenceOf = (other: string) => this.absenceOf(other, sides);
+    const next = planned.item && withoutGoneMembers(planned.item, initial, absenceOf);
+    const plan = { ...planned, item: next };
     const identity = next ?? initial ?? plan.candidates[0]?.revision ?? subject.baseline?.revision;
     if (identity === undefined) return;
     const { title } = identity;
@@ -410,8 +428,7 @@ class SyncRun {
       await options.workspace.validate(next);
       await pauseAfterMany(next.files);
     }
-    const isDeleted = (other: string) => this.isDeleted(other, sides);
-    const dependencies = { key, title, initial, next, local: locals, accepted, isDeleted };
+    const dependencies = { key, title, initial, next, local: locals, accepted, absenceOf };
     const unmet = syncDependencyIssue(dependencies);
     if (unmet) {
       this.addIssues(unmet);
@@ -446,8 +463,11 @@ class SyncRun {
     });
     accepted.set(key, baseline);
     const { adoption } = this.request;
+    const { upload, download } = subject.direction;
     this.counts.completed++;
-    if (adoption ? adoption.side === "local" : subject.direction.upload) this.counts.uploaded++;
+    // What has changed nowhere was lost by the storage, and is uploaded again.
+    const isUpload = adoption ? adoption.side === "local" : upload || !download;
+    if (isUpload) this.counts.uploaded++;
     if (isDownload) this.counts.downloaded++;
   }
 

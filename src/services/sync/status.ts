@@ -1,12 +1,13 @@
-import { indexSyncCandidates } from "@/domain/sync/candidates";
+import { indexSyncCandidates, isBaselinePublished } from "@/domain/sync/candidates";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { type SyncIssue, type SyncMetadata, syncIssue } from "@/domain/sync/metadata";
 import { redactSyncIssue } from "@/domain/sync/models/secrets";
 import { syncItemDirection } from "@/domain/sync/plan";
 import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
+import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncProgress, SyncStatus } from "@/domain/sync/status";
 import type { SyncEngineOptions } from "./options";
-import { receiptFor } from "./publish";
+import { damageReporters, isReportedDamaged, receiptFor } from "./publish";
 
 /** The status without its conversations, from this device's files alone. */
 export async function readSyncStatus(
@@ -26,7 +27,7 @@ export async function readSyncStatus(
     lastCheckedAt: metadata.lastCheckedAt,
     firstSyncConfirmed: metadata.firstSyncConfirmed,
     progress,
-    items: itemRows(metadata, inventory),
+    items: itemRows(metadata, inventory, await damageReporters(metadata, options.runtime)),
     issues: [
       ...pendingIssues.map(redactSyncIssue),
       ...inventory.issues
@@ -69,7 +70,11 @@ export function itemsByKey(items: readonly SyncItem[]): ReadonlyMap<string, Sync
   return new Map(items.map((item) => [syncKey(item), item]));
 }
 
-function itemRows(metadata: SyncMetadata, { items, issues }: SyncInventory): SyncStatus["items"] {
+function itemRows(
+  metadata: SyncMetadata,
+  { items, issues }: SyncInventory,
+  reporters: readonly SyncCommit[],
+): SyncStatus["items"] {
   const locals = itemsByKey(items);
   const unreadable = new Set(issues.map(({ key }) => key));
   const index = indexSyncCandidates(metadata.devices);
@@ -86,6 +91,10 @@ function itemRows(metadata: SyncMetadata, { items, issues }: SyncInventory): Syn
     const row = { key, title, kind, included: !excluded.has(key) };
     // No run moves what can't be read here: its issue says so.
     if (unreadable.has(key)) return { ...row, dirty: false, remoteDirty: false };
-    return { ...row, dirty: upload, remoteDirty: download };
+    // Only this device may be able to upload again what the storage has lost.
+    const isLost =
+      baseline !== undefined &&
+      (!isBaselinePublished(baseline, candidates) || isReportedDamaged(key, baseline, reporters));
+    return { ...row, dirty: upload || isLost, remoteDirty: download };
   });
 }

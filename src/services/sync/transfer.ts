@@ -69,8 +69,8 @@ export function damagedIssue(
   local: SyncItem | null,
 ): SyncIssue {
   const advice = `请先在“${deviceName}”上同步一次，它会重新上传`;
-  const choice = local ? "；如果该设备已不再使用，可采用本地版本" : "";
-  const message = `网盘中的作品未通过完整性校验，本次未改动该作品。${advice}${choice}。`;
+  const choice = local ? "可采用本地版本" : "可在“同步范围”中关闭此项";
+  const message = `网盘中的作品未通过完整性校验，本次未改动该作品。${advice}；如果该设备已不再使用，${choice}。`;
   const reason = local ? "conflict" : "failed";
   return syncIssue({ key, title: revision.title, reason, message, local });
 }

@@ -67,7 +67,9 @@ export class TextNotes {
     let isNew = false;
     for (const { path, before, after } of changes) {
       if (before === after) continue;
-      const length = isCutOff(after, before) ? after.length : undefined;
+      // An author who removes the end may type some of it anew, or take back a part of the removal.
+      const isLeftSo = isCutOff(after, before) || lengths.get(path) === before.length;
+      const length = isLeftSo ? after.length : undefined;
       if (lengths.get(path) === length) continue;
       isNew = true;
       lengths.delete(path);

@@ -29,6 +29,7 @@ export function SyncChangesPanel(props: SyncChangesPanelProps) {
         <SyncIssueCard
           key={issue.token || issue.key}
           issue={issue}
+          items={status.items}
           pending={pending}
           resolve={(side) => resolve(issue.key, side)}
         />

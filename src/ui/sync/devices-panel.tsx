@@ -12,11 +12,14 @@ export function SyncDevicesPanel({ status }: { readonly status: SyncStatus }) {
         style={styles.muted}
       >{`设备记录来自上次同步检查，不代表当前在线状态。${lastCheck}`}</Text>
       {status.devices.map(({ id, name, receivedCurrent, updatedAt }) => {
+        const isOwn = id === status.deviceId;
         const receipt = receivedCurrent ? "已取回本机最新提交" : "尚未确认取回本机最新提交";
         return (
           <View key={id} style={styles.card}>
-            <Text style={styles.title}>{id === status.deviceId ? `${name}（本机）` : name}</Text>
-            <Text style={styles.muted}>{`${receipt} · ${localTime(updatedAt)}`}</Text>
+            <Text style={styles.title}>{isOwn ? `${name}（本机）` : name}</Text>
+            <Text style={styles.muted}>
+              {`${isOwn ? "最近上传" : receipt} · ${localTime(updatedAt)}`}
+            </Text>
           </View>
         );
       })}

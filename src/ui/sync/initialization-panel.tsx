@@ -44,7 +44,9 @@ export function SyncInitializationPanel({ status, pending, send }: SyncInitializ
       <Text style={styles.muted}>
         将清除手机全部作品、素材库、技能库、旧会话和本机同步历史，包括未上传的修改。网盘连接、模型配置和密钥保留。
       </Text>
-      <Text style={styles.muted}>先下载并校验，确认后才替换。电脑的聊天记录不属于同步内容。</Text>
+      <Text style={styles.muted}>
+        先下载并校验，确认后才替换。其中不含对话；已开启对话同步的作品，下次同步时取回对话。
+      </Text>
       <Text style={styles.label}>来源设备</Text>
       {sources.length === 0 && (
         <Text style={styles.muted}>

@@ -1,28 +1,32 @@
 import { Text, View } from "react-native";
-import { syncFileTitle } from "@/domain/sync/file-titles";
 import type { SyncIssue } from "@/domain/sync/metadata";
 import { movedModelAddresses } from "@/domain/sync/models/moves";
 import type { SyncAdoption } from "@/domain/sync/requests";
+import type { SyncStatus } from "@/domain/sync/status";
 import { SyncAdoptionButtons } from "./adoption-buttons";
+import { deletionNote, issueSubject } from "./issue-texts";
 import { useSyncStyles } from "./styles";
 
 interface SyncIssueCardProps {
   readonly issue: SyncIssue;
+  readonly items: SyncStatus["items"];
   readonly pending: boolean;
   readonly resolve: (side: SyncAdoption["side"]) => void;
 }
 
-export function SyncIssueCard({ issue, pending, resolve }: SyncIssueCardProps) {
+export function SyncIssueCard({ issue, items, pending, resolve }: SyncIssueCardProps) {
   const styles = useSyncStyles();
-  const { title, message, paths, reason, local, versions } = issue;
-  const isDeletedRemotely =
-    local !== null && versions.length > 0 && versions.every(({ item }) => item === null);
+  const { title, message, reason } = issue;
+  const subject = issueSubject(issue, items);
+  const note = deletionNote(issue);
   return (
     <View style={styles.card}>
       <Text style={styles.title}>{title}</Text>
       <Text style={styles.text}>{message}</Text>
-      {paths.length > 0 && (
-        <Text selectable style={styles.muted}>{`涉及文件：${filesText(issue)}`}</Text>
+      {subject !== null && (
+        <Text selectable style={styles.muted}>
+          {subject}
+        </Text>
       )}
       {movedModelAddresses(issue).map((address) => (
         <Text key={address} selectable style={styles.text}>
@@ -31,25 +35,10 @@ export function SyncIssueCard({ issue, pending, resolve }: SyncIssueCardProps) {
       ))}
       {(reason === "conflict" || reason === "delete") && (
         <>
-          {isDeletedRemotely && (
-            <Text style={styles.muted}>
-              远端版本已删除此项，采用远端会同步删除；采用本地会保留并上传。
-            </Text>
-          )}
+          {note !== null && <Text style={styles.muted}>{note}</Text>}
           <SyncAdoptionButtons title={title} pending={pending} resolve={resolve} />
         </>
       )}
     </View>
   );
-}
-
-/** A deleted novel has tens of thousands, which would freeze the page and bury the buttons. */
-const MAX_LISTED_PATHS = 50;
-
-function filesText(issue: SyncIssue): string {
-  const { paths } = issue;
-  const titles = paths.slice(0, MAX_LISTED_PATHS).map((path) => syncFileTitle(issue, path));
-  const listed = [...new Set(titles)].join("、");
-  if (paths.length <= MAX_LISTED_PATHS) return listed;
-  return `${listed} 等 ${paths.length.toLocaleString()} 个文件`;
 }

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import type { SyncItem } from "@/domain/sync/item";
 import { type SyncIssue, syncIssue } from "@/domain/sync/metadata";
 import { IDLE_SYNC_PROGRESS, type SyncProgress, type SyncStatus } from "@/domain/sync/status";
 import { DEFAULT_CONNECTION_DRAFT, JIANGUOYUN_ENDPOINT, readJoinCode } from "./connection/draft";
+import { deletionNote, issueSubject } from "./issue-texts";
 import { conversationEntries, conversationMessages } from "./scope/entries";
 import { syncPresentation } from "./status/presentation";
 import { syncProgressPresentation } from "./status/progress";
@@ -52,6 +54,33 @@ test("an item is counted once, and a paused one is never adopted", () => {
     adoptionKeys: ["both", "down"],
     title: "3 项同步未完成",
   });
+});
+
+test("an issue names what it is about, and says which button deletes", () => {
+  const [both, one] = [{ "a.md": "甲", "b.md": "乙" }, { "a.md": "丙" }];
+  const book = (files: SyncItem["files"]): SyncItem => ({
+    kind: "book",
+    id: "雨",
+    title: "雨",
+    files,
+  });
+  const noteOf = (local: SyncIssue["local"], remote: SyncIssue["local"], base = local) => {
+    const versions = [{ deviceName: "书房", item: remote, clock: {} }];
+    const paths = ["a.md", "b.md"];
+    return deletionNote({ ...issue("雨"), local, versions, paths, base });
+  };
+  expect(noteOf(book(both), book(both))).toBeNull();
+  expect(noteOf(book(both), null)).toMatch(/^远端版本已删除此项，采用远端会同步删除/);
+  expect(noteOf(null, book(both), book(one))).toMatch(/^本机已删除此项，采用远端会恢复它/);
+  expect(noteOf(null, book(both))).toBeNull();
+  expect(noteOf(book(both), book(one))).toMatch(/^远端已删除b.md，采用远端会同步删除/);
+  expect(noteOf(book(one), book(both))).toMatch(/^本机已删除b.md，采用远端会恢复/);
+
+  const waiting = { ...issue("雨", "unsupported"), paths: ["skill-library:x"] };
+  const library = { ...item("skill-library:x"), title: "文风" };
+  expect(issueSubject(waiting, [library])).toBe("涉及资料库：文风");
+  expect(issueSubject({ ...waiting, paths: ["a.md"] }, [library])).toBe("涉及文件：a.md");
+  expect(issueSubject({ ...waiting, paths: ["作品"] }, [library])).toBeNull();
 });
 
 test.each<[Partial<SyncStatus>, string, string]>([
@@ -107,11 +136,16 @@ test("conversations are described work by work, and follow the work's own switch
   const status: SyncStatus = {
     ...SYNCED,
     items: [item("a"), item("b"), item("off"), { ...item("model"), kind: "model-config" }],
+    devices: [{ id: "x", name: "书房", updatedAt: "", receivedCurrent: true }],
     conversations: {
       ...NO_CONVERSATIONS,
       remoteBooks: { a: { sessions: 3, bytes: 1536 }, b: { sessions: 0, bytes: 9 } },
       localSessions: { a: 2, b: 0 },
-      issues: [{ key: "conversations", title: "", code: "conversationsFailed" }],
+      issues: [
+        { key: "conversations", title: "", code: "conversationsFailed" },
+        { key: "device:x", title: "x", code: "conversationsUnreadable" },
+        { key: "book:gone", title: "book:gone", code: "conversationsWorkMissing" },
+      ],
     },
   };
   expect(conversationEntries(status, ["a", "off"])).toMatchObject([
@@ -119,7 +153,11 @@ test("conversations are described work by work, and follow the work's own switch
     { included: false, detail: "暂无对话" },
     { included: false, disabled: true, detail: "作品未参与同步" },
   ]);
-  expect(conversationMessages(status)).toEqual(["对话未能同步，请稍后重试。"]);
+  expect(conversationMessages(status)).toEqual([
+    "对话未能同步，请稍后重试。",
+    "书房：有设备的对话记录无法读取，已跳过；请在该设备上再同步一次。",
+    "作品不在本机，暂不同步对话。",
+  ]);
 });
 
 test.each([

@@ -6,6 +6,7 @@ import {
   chattingDevices,
   syncInOrder,
 } from "../../../../tests/support/sync/conversations";
+import { syncItem } from "../../../../tests/support/sync/devices";
 
 const HEAD = /conversations\/head\.json$/;
 
@@ -282,11 +283,23 @@ test("a tampered message changes nothing here", async () => {
   expect(b.chats()).toEqual({ s: ["一"] });
 });
 
-test("a failed run leaves the works' result standing, and a damaged state is kept", async () => {
+test("the result tells what became of the conversations", async () => {
+  const { a } = await sharedSession();
+  const titleAfterSync = async () => (await a.sync()).progress.title;
+  a.say("s", "甲二");
+  expect(await titleAfterSync()).toBe("对话已上传 1 个，已下载 0 个");
+  expect(await titleAfterSync()).toBe("检查完成，没有需要传输的修改");
+  a.say("s", "甲三");
+  a.add(syncItem("book", "归途"));
+  expect(await titleAfterSync()).toBe("已上传 1 项，已下载 0 项；对话已上传 1 个，已下载 0 个");
+});
+
+test("a failed run leaves the works synced and says so, and a damaged state is kept", async () => {
   const { storage, a } = await sharedSession();
   storage.before = ({ path }) => (HEAD.test(path) ? fail("offline") : undefined);
   expect(await a.sync()).toMatchObject({
-    progress: { phase: "complete" },
+    progress: { phase: "partial", title: expect.stringContaining("部分对话未同步") },
+    issues: [],
     conversations: { issues: [{ key: "conversations", code: "conversationsFailed" }] },
   });
 

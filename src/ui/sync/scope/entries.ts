@@ -60,8 +60,16 @@ function sizeText(bytes: number): string {
   return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
-export function conversationMessages({ conversations }: SyncStatus): readonly string[] {
+export function conversationMessages(status: SyncStatus): readonly string[] {
+  const { conversations, items, devices } = status;
   if (!conversations) return [];
+  const names = new Map([
+    ...items.map(({ key, title }) => [key, title] as const),
+    ...devices.map(({ id, name }) => [`device:${id}`, name] as const),
+  ]);
+  // An id says nothing to the author.
+  const nameOf = ({ key, title }: ConversationSyncIssue) =>
+    names.get(key) ?? (key.endsWith(title) ? "" : title);
   const { enabledKeys, remoteDevices, lastRun, issues } = conversations;
   const isAlone = enabledKeys.length > 0 && remoteDevices === 0;
   return [
@@ -69,7 +77,7 @@ export function conversationMessages({ conversations }: SyncStatus): readonly st
     ...(lastRun
       ? [`上次同步对话：上传 ${lastRun.uploaded} 个，下载 ${lastRun.downloaded} 个`]
       : []),
-    ...issues.map(({ title, code }) => [title, ISSUE_TEXTS[code]].filter(Boolean).join("：")),
+    ...issues.map((issue) => [nameOf(issue), ISSUE_TEXTS[issue.code]].filter(Boolean).join("：")),
   ];
 }
 
@@ -77,6 +85,6 @@ const ISSUE_TEXTS: Readonly<Record<ConversationSyncIssue["code"], string>> = {
   conversationsBusy: "作品的对话正在使用，稍后再同步。",
   conversationsChanged: "部分对话已在本机变化，下次同步时再合并。",
   conversationsFailed: "对话未能同步，请稍后重试。",
-  conversationsUnreadable: "有设备的对话记录无法读取，已跳过。",
+  conversationsUnreadable: "有设备的对话记录无法读取，已跳过；请在该设备上再同步一次。",
   conversationsWorkMissing: "作品不在本机，暂不同步对话。",
 };

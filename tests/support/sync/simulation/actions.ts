@@ -3,11 +3,13 @@ import { vi } from "vitest";
 import { openLibrarySelection } from "@/application/libraries/state";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { conversationSessions } from "@/domain/conversation/sessions";
+import type { BookType } from "@/domain/core/workspace-records";
 import { isWorkKey } from "@/domain/sync/item";
 import type { SyncStatus } from "@/domain/sync/status";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { modelConfig } from "../../models/configs";
 import { MIXED_MATERIALS } from "../../storage/libraries";
+import type { Dice } from "../../walk/dice";
 import { wordsIn } from "../../walk/inspection";
 import type { SimulatedDevice } from "./device";
 import type { Simulation } from "./simulation";
@@ -27,7 +29,7 @@ export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
   "create a library": { weight: 1, run: createLibrary },
   "create an entry": { weight: 3, run: createEntry },
   "rename a work": { weight: 2, run: renameWork },
-  "add to a work's structure": { weight: 3, run: addToStructure },
+  "change a work's structure": { weight: 5, run: changeStructure },
   "delete a work": { weight: 2, run: deleteWork },
   "create a group": { weight: 1, run: createGroup },
   "bind libraries": { weight: 3, run: bindLibraries },
@@ -38,6 +40,7 @@ export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
   "remove messages": { weight: 3, run: removeMessages },
   "start, open or delete a chat": { weight: 6, run: manageChats },
   "switch conversations on": { weight: 5, run: switchConversationsOn },
+  "pause or resume items": { weight: 3, run: pauseItems },
   sync: { weight: 34, run: sync },
   "adopt a side": { weight: 10, run: adoptEitherSide },
   "restore from the history": { weight: 4, run: restore },
@@ -115,26 +118,67 @@ async function renameWork(device: SimulatedDevice, simulation: Simulation) {
   );
 }
 
-async function addToStructure(device: SimulatedDevice, simulation: Simulation) {
-  const { state } = device;
-  const work = simulation.dice.pick(state.workspaceTrees);
+/** Adds a plot stage or a worldbuilding text, or renames or deletes one. */
+async function changeStructure(device: SimulatedDevice, simulation: Simulation) {
+  const { dice, log } = simulation;
+  const work = dice.pick(device.state.workspaceTrees);
   if (!work) return;
   const { projectId, workspaceType } = work;
-  const title = simulation.newTitle();
-  if (workspaceType === "long") {
-    const loaded = await device.unlessKilled(state.loadWorkspaceLongStructure(projectId));
-    if (loaded?.status !== "done") return;
-    const mutation = { type: "create-worldbuilding", title, format: "text" } as const;
-    const { revision } = loaded.value;
-    await device.unlessKilled(state.mutateWorkspaceLongStructure(projectId, revision, mutation));
-    return;
-  }
+  const kind = dice.pick(["create", "create", "rename", "delete"] as const) ?? "create";
+  log.push(`  ${kind}`);
+  const change = { projectId, kind, title: simulation.newTitle() };
+  if (workspaceType === "long") await changeWorldbuilding(device, dice, change);
+  else await changePlot(device, dice, { ...change, workspaceType });
+  if (kind === "delete") simulation.release(await device.look(true));
+}
+
+interface StructureChange {
+  readonly projectId: string;
+  readonly kind: "create" | "rename" | "delete";
+  readonly title: string;
+}
+
+async function changeWorldbuilding(
+  device: SimulatedDevice,
+  dice: Dice,
+  { projectId, kind, title }: StructureChange,
+) {
+  const { state } = device;
+  const loaded = await device.unlessKilled(state.loadWorkspaceLongStructure(projectId));
+  if (loaded?.status !== "done") return;
+  const { revision, worldbuilding } = loaded.value;
+  const category = dice.pick(worldbuilding);
+  const { id: categoryId = "", format = "text" } = category ?? {};
+  const mutation = {
+    create: { type: "create-worldbuilding", title, format: "text" },
+    rename: { type: "update-worldbuilding", categoryId, title, format },
+    delete: { type: "delete-worldbuilding", categoryId },
+  } as const;
+  if (kind !== "create" && !category) return;
+  await device.unlessKilled(
+    state.mutateWorkspaceLongStructure(projectId, revision, mutation[kind]),
+  );
+}
+
+async function changePlot(
+  device: SimulatedDevice,
+  dice: Dice,
+  change: StructureChange & { readonly workspaceType: BookType },
+) {
+  const { projectId, workspaceType, kind, title } = change;
+  const { state } = device;
   const loading = state.loadWorkspacePlotStructure(projectId, workspaceType);
   const loaded = await device.unlessKilled(loading);
   if (loaded?.status !== "done") return;
-  const mutation = { type: "create", title, description: "转折" } as const;
+  const { revision, stages } = loaded.value;
+  const stageId = dice.pick(stages)?.id ?? "";
+  const mutation = {
+    create: { type: "create", title, description: "转折" },
+    rename: { type: "update", stageId, title, description: "转折" },
+    delete: { type: "delete", stageId },
+  } as const;
   await device.unlessKilled(
-    state.mutateWorkspacePlotStructure(projectId, workspaceType, loaded.value.revision, mutation),
+    state.mutateWorkspacePlotStructure(projectId, workspaceType, revision, mutation[kind]),
   );
 }
 
@@ -263,6 +307,24 @@ export function switchConversationsOn(device: SimulatedDevice, { log }: Simulati
   const keys = [...device.items.keys()].filter(isWorkKey);
   const request = { operation: "configure-conversations", keys } as const;
   return attempt(device, log, device.app.request(request));
+}
+
+function pauseItems(device: SimulatedDevice, simulation: Simulation) {
+  const { dice } = simulation;
+  const key = dice.pick([...device.items.keys()]);
+  return pauseOnly(device, simulation, key && dice.chance(60) ? [key] : []);
+}
+
+export async function pauseOnly(
+  device: SimulatedDevice,
+  { log }: Simulation,
+  excludedKeys: readonly string[],
+): Promise<void> {
+  const config = device.metadata?.config;
+  if (!config) return;
+  log.push(`  pauses ${excludedKeys}`);
+  const request = { operation: "configure", config: { ...config, excludedKeys } } as const;
+  await attempt(device, log, device.app.request(request));
 }
 
 function sync(device: SimulatedDevice, { dice, log }: Simulation) {

@@ -79,6 +79,7 @@ export const RUN_FAULTS: Readonly<Record<string, RunFault>> = {
   },
   "the clocks jump": { weight: 15, begin: () => {}, step: ({ dice }) => jump(dice) },
   "the storage loses files": host("loses a file"),
+  "the storage damages files": host("damages a file"),
   "the storage brings back old heads": host("brings back an old head"),
   "the storage answers with old heads": host("answers with an old head"),
   "the storage lists too little": host("lists too little"),

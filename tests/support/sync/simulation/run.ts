@@ -17,6 +17,7 @@ import {
   adopt,
   createEntry,
   createLibrary,
+  pauseOnly,
   SYNC_ACTIONS,
   switchConversationsOn,
   type,
@@ -67,7 +68,11 @@ class SimulationRun {
     log.push("the faults end");
     storage.hostFault = null;
     storage.deliverLateRequests();
-    for (const device of devices) await this.makeReady(device);
+    for (const device of devices) {
+      await this.makeReady(device);
+      await this.simulation.look(device);
+      await pauseOnly(device, this.simulation, []);
+    }
     await this.syncQuietly();
     await this.settleIssues();
     for (let round = 0; round < 2; round += 1) {

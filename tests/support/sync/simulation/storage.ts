@@ -9,11 +9,16 @@ export type RequestFault =
 
 /** What a poor host does now and then, without any error. */
 export type HostFault =
-  "loses a file" | "brings back an old head" | "answers with an old head" | "lists too little";
+  | "loses a file"
+  | "damages a file"
+  | "brings back an old head"
+  | "answers with an old head"
+  | "lists too little";
 
 /** In how many of a thousand requests. */
 const HOST_FAULT_RATES: Readonly<Record<HostFault, number>> = {
   "loses a file": 4,
+  "damages a file": 4,
   "brings back an old head": 10,
   "answers with an old head": 80,
   "lists too little": 300,
@@ -71,11 +76,8 @@ export class MemoryWebDav implements WebDavAccount {
   private serve(method: string, path: string, body: string): Response {
     const { files, folders } = this;
     const empty = (status: number) => new Response("", { status });
-    if (this.happens("loses a file")) {
-      const lost = this.dice.pick([...files.keys()].filter((name) => !name.endsWith("space.json")));
-      this.log.push(`  the storage loses ${lost}`);
-      files.delete(lost ?? "");
-    }
+    if (this.happens("loses a file")) files.delete(this.pickFile("loses"));
+    if (this.happens("damages a file")) files.set(this.pickFile("damages"), "\0\0");
     if (this.happens("brings back an old head")) {
       const [name, text] = this.dice.pick([...this.oldHeads]) ?? [];
       if (name && text && files.has(name)) files.set(name, text);
@@ -110,6 +112,13 @@ export class MemoryWebDav implements WebDavAccount {
     this.oldListings.set(folder, members);
     const entries = members.map((path) => `<response><href>${path}</href></response>`);
     return new Response(`<multistatus>${entries.join("")}</multistatus>`, { status: 207 });
+  }
+
+  private pickFile(fault: string): string {
+    const names = [...this.files.keys()].filter((name) => !name.endsWith("space.json"));
+    const name = this.dice.pick(names) ?? "";
+    this.log.push(`  the storage ${fault} ${name}`);
+    return name;
   }
 
   private happens(fault: HostFault): boolean {
