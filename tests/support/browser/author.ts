@@ -26,6 +26,7 @@ export async function doubleTap(control: Locator, pauseMs: number): Promise<void
 /** Taps a control, and the same place again at the very moment when the next button can be pressed. */
 export async function doubleTapInto(control: Locator, next: string): Promise<void> {
   const page = control.page();
+  await control.click({ trial: true }); // once it stands still, and in view
   const { x, y, width, height } = required(await control.boundingBox());
   const place = { left: x + width / 2, top: y + height / 2, next };
   const second = await page.evaluateHandle(({ left, top, next }) => {
