@@ -52,6 +52,7 @@ export async function planSyncItem(input: SyncPlanInput): Promise<SyncPlan> {
   const common = commonSyncAncestor(baseline, input.ancestors, fresh);
   const clocks = mergeSyncClocks([
     baseline?.revision.clock ?? {},
+    ...input.ancestors.map(({ revision }) => revision.clock),
     ...candidates.map(({ revision }) => revision.clock),
   ]);
   const situation = { ...input, candidates, common };

@@ -654,17 +654,42 @@ describe("a storage that has changed behind the devices", () => {
     expect(fresh.items.get(STORY)).toEqual(story);
   });
 
+  it("loses no text to an earlier head that arrives late", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    a.write(STORY, "1.md", "一\n二\n三\n甲一\n");
+    let late = () => {};
+    storage.before = ({ method, path, text = "" }) => {
+      if (method !== "put" || !path.endsWith("head.json")) return;
+      late = () => void storage.files.set(path, text);
+      throw new Error(OFFLINE);
+    };
+    await a.sync().catch(() => {});
+    storage.before = () => {};
+    a.write(STORY, "1.md", "一\n二\n三\n甲一\n甲二\n");
+    await a.sync();
+    late();
+    b.write(STORY, "2.md", "乙");
+    await b.sync();
+    await a.sync();
+    expect(a.read(STORY, "1.md")).toContain("甲二");
+    await b.sync();
+    expect(b.read(STORY, "1.md")).toContain("甲二");
+  });
+
   it("raises a conflict when a late commit has put two versions under one clock", async () => {
     const { storage, a, b } = await syncedDevices(story);
+    const { write } = a.options.metadata;
     let deliver = () => {};
     storage.before = ({ method, path, text = "" }) => {
       if (method !== "put" || !path.endsWith("head.json")) return;
       deliver = () => storage.files.set(path, text);
+      a.options.metadata.write = async () => Promise.reject(new Error("killed"));
       throw new Error(OFFLINE);
     };
     a.write(STORY, "1.md", "初稿");
     await expect(a.sync()).rejects.toThrow(OFFLINE);
     storage.before = () => {};
+    a.options.metadata.write = write;
     a.write(STORY, "1.md", "定稿");
     await a.sync();
     deliver();

@@ -207,8 +207,22 @@ class SyncRun {
     const isOpen = ({ key }: SyncIssue) =>
       !this.hasIssue(key) && !(key === FIRST_SYNC_KEY && firstSyncConfirmed);
     this.addIssues(...pendingIssues.filter(isOpen));
-    const baselines = withBaselines(this.metadata, new Map(received));
-    await this.store({ ...baselines, pendingIssues: this.state.issues });
+    const { baselines, ancestors } = withBaselines(this.metadata, new Map(received));
+    // Its commit may still arrive, so the next revision must not be made under the same clock.
+    const attempted = [...this.accepted].filter(
+      ([key, { revision }]) => !syncEqual(baselines[key]?.revision, revision),
+    );
+    const noted = attempted.map(([key, attempt]) => {
+      const known = (ancestors[key] ?? []).filter(
+        ({ revision }) => !isNewTo(baselines[key], revision),
+      );
+      return [key, [...known, attempt]];
+    });
+    await this.store({
+      baselines,
+      ancestors: { ...ancestors, ...Object.fromEntries(noted) },
+      pendingIssues: this.state.issues,
+    });
   }
 
   /** The author has the storage's version repair a damaged item. */

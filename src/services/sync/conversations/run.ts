@@ -68,7 +68,12 @@ export async function runConversationSync(
 
   const contents = { books: summaries, receipts, deviceName };
   // A cut upload can leave half a head, which only this device can repair.
-  const mustPublish = isLost || unreadable.includes(deviceId) || differs(contents, own?.commit);
+  const isCutOff = unreadable.includes(deviceId);
+  // Before it has any conversation, a device only publishes to report damage.
+  const hasNews = own
+    ? differs(contents, own.commit)
+    : Object.keys({ ...summaries, ...reports }).length > 0;
+  const mustPublish = isLost || isCutOff || hasNews;
   return {
     ...state,
     published: mustPublish ? await publish(run, contents, own?.commit) : own,
@@ -218,9 +223,10 @@ async function isReportedDamaged(
   return others.some(({ commit }) => commit.receipts[deviceId] === report);
 }
 
-function differs(contents: Contents, previous: ConversationSyncCommit | undefined): boolean {
-  if (previous === undefined) return Object.keys(contents.books).length > 0;
-  const { books, receipts, deviceName } = previous;
+function differs(
+  contents: Contents,
+  { books, receipts, deviceName }: ConversationSyncCommit,
+): boolean {
   return !syncEqual(contents, { books, receipts, deviceName });
 }
 

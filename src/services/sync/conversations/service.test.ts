@@ -257,6 +257,15 @@ test("what the storage has lost is uploaded again by its device", async () => {
   expect(storage.requested("get", /objects/)).toEqual([]);
 });
 
+test("a device that has published no conversation can report what is damaged too", async () => {
+  const { storage, a, b } = await chattingDevices();
+  a.say("s", "一");
+  await a.sync();
+  for (const path of storage.paths(/objects/)) storage.files.set(path, "\0\0");
+  await syncInOrder(b, a, b);
+  expect(b.chats()).toEqual({ s: ["一"] });
+});
+
 test.each(["lost", "old"])("a device replaces its %s head", async (fault) => {
   const { storage, a, b } = await sharedSession();
   const heads = new Map(storage.paths(HEAD).map((path) => [path, storage.files.get(path) ?? ""]));
