@@ -126,6 +126,31 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
     expect((await a.sync()).issues).toEqual([]);
   });
 
+  test("that an earlier version has replaced is synced without a question", async () => {
+    const { a: sound } = await startWriters(kind);
+    const typed = `序。${TEXT}`;
+    sound.state.updateDocument(typed);
+    await sound.state.flushDocument();
+    await sound.sync();
+    const a = await damaged(sound, () => typed.slice(0, 20));
+    await typeOn(a);
+    for (const { id, canRestore } of (await a.request({ operation: "status" })).history) {
+      if (canRestore) await a.request({ operation: "restore", historyId: id });
+      if (a.state.document === TEXT) break;
+    }
+    expect(a.state.document).toBe(TEXT);
+    expect((await a.sync()).issues).toEqual([]);
+  });
+
+  test("that an edit both changes and shortens may be typed on after a restart", async () => {
+    let { a } = await startWriters(kind);
+    a.state.updateDocument(TEXT.slice(0, 60).replace("他", "她"));
+    await a.state.flushDocument();
+    a = await a.restart();
+    await typeOn(a);
+    expect((await a.sync()).issues).toEqual([]);
+  });
+
   test("that the author empties or shortens is synced without a question", async () => {
     let { a, b } = await startWriters(kind);
     a.state.updateDocument(TEXT.slice(0, 50));

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { endOfText, isCutOff, type TextEnd } from "@/domain/core/text/damaged-text";
+import { endOfText, endsDamaged, type TextEnd } from "@/domain/core/text/damaged-text";
 import type { SyncTextNotes } from "@/domain/sync/ports";
 import type { InstantNotes } from "@/platform/platform";
 import { JournaledRecord } from "./journaled-record";
@@ -56,6 +56,13 @@ export class TextNotes {
     this.keepFound([...this.foundTexts(), [path, length, end]]);
   }
 
+  /** Call it when sync has written these texts: what was found there is gone. */
+  forgetFound(paths: readonly string[]): void {
+    const written = new Set(paths);
+    const left = this.foundTexts().filter(([path]) => !written.has(path));
+    if (left.length < this.foundTexts().length) this.keepFound(left);
+  }
+
   /** For when all works have been replaced. */
   discardFound(): void {
     this.keepFound([]);
@@ -68,7 +75,7 @@ export class TextNotes {
     for (const { path, before, after } of changes) {
       if (before === after) continue;
       // An author who removes the end may type some of it anew, or take back a part of the removal.
-      const isLeftSo = isCutOff(after, before) || lengths.get(path) === before.length;
+      const isLeftSo = lengths.get(path) === before.length || endsDamaged(endOfText(after), before);
       const length = isLeftSo ? after.length : undefined;
       if (lengths.get(path) === length) continue;
       isNew = true;

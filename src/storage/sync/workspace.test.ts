@@ -274,6 +274,18 @@ test.each(["{", "{}"])("an intent that reads %s is set aside, and ends no sync",
   await sync.apply(syncKey(story), null, story);
 });
 
+test("a damaged intent that can't be set aside yet doesn't stop the start", async () => {
+  const device = new FaultyDevice();
+  await device.platform.claimWorkspace();
+  await putWorks(device.platform);
+  const { workspace, files } = appStorageOn(device.platform);
+  await files.backend.write("config/device-sync-intent.json", "{}");
+  device.faults = ({ name }) => (name === "move" ? "fails" : undefined);
+  expect((await workspace.bootstrap()).recoveryWarnings[0]?.message).toContain("已暂停同步");
+  device.faults = NO_FAULTS;
+  expect((await workspace.reload()).recoveryWarnings[0]?.message).toContain("已损坏并换名保留");
+});
+
 test("another device's first import does not take the identity of this device's", async () => {
   const other = await deviceWith();
   await other.root.saveDocument("那边的");

@@ -255,6 +255,8 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     else textNotes.recordShorter(textChanges(change, current));
     await pauseAfterMany(item.files);
     await this.commit(change);
+    const written = Object.keys(change.writes).map((path) => joinWorkspacePath(change.root, path));
+    textNotes.forgetFound(written);
     await this.reader.cacheWritten(change.root, change.writes);
   }
 

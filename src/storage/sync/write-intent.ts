@@ -66,25 +66,31 @@ export class SyncWriteIntent {
    * warning for the author then.
    */
   async recoverMobileSync(): Promise<readonly string[]> {
-    const { backend, block, corruptBackup } = this.options;
+    const { backend, block } = this.options;
     if (!(await backend.exists(SYNC_WRITE_INTENT))) {
       block.set(null);
       return [];
     }
-    const text = await backend.read(SYNC_WRITE_INTENT).catch((failure) => {
+    const intent = await this.readIntent().catch((failure) => {
       block.setUnknown();
       throw unreadableIntentError(failure);
     });
-    const stored = safeParse(intentSchema, jsonIn(text));
-    if (!stored.success) {
-      await corruptBackup.move(SYNC_WRITE_INTENT);
+    if (intent === null) {
       block.set(null);
       return ["上次同步的一次写入没有全部写完，写入记录已损坏并换名保留；下次同步会重新比对。"];
     }
-    const intent = stored.output;
     block.set(intent.root);
     await this.carryOut(intent);
     return [];
+  }
+
+  /** Null for a damaged one, which is then set aside. */
+  private async readIntent(): Promise<RecordOf<typeof intentSchema> | null> {
+    const { backend, corruptBackup } = this.options;
+    const stored = safeParse(intentSchema, jsonIn(await backend.read(SYNC_WRITE_INTENT)));
+    if (stored.success) return stored.output;
+    await corruptBackup.move(SYNC_WRITE_INTENT);
+    return null;
   }
 
   private async carryOut(change: SyncChange): Promise<void> {

@@ -29,5 +29,5 @@ export function endOfText(text: string): TextEnd {
 /** Whether a text that ended so was damaged, when `before` is what it should have been. */
 export function endsDamaged({ length, end }: TextEnd, before: string): boolean {
   if (hasDamagedBytes(end)) return true;
-  return length < before.length && before.slice(0, length).endsWith(end);
+  return length < before.length && before.endsWith(end, length);
 }

@@ -241,15 +241,19 @@ test("half a head is reported by the others, and repaired by its device", async 
   expect(b.chats()).toEqual({ s: ["一"] });
 });
 
-test("what the storage has lost is uploaded again by its device", async () => {
-  const { storage, a, b } = await sharedSession();
+test.each([
+  ["has some of it", sharedSession],
+  ["has no conversation yet", chattingDevices],
+])("what the storage has lost is uploaded again for a device that %s", async (_, start) => {
+  const { storage, a, b } = await start();
   a.say("s", "二");
   await a.sync();
   for (const path of storage.paths(/objects/)) storage.files.delete(path);
   await b.sync();
   expect(await b.issueCodes()).toEqual(["conversationsFailed"]);
   await syncInOrder(a, b);
-  expect(b.chats()).toEqual({ s: ["一", "二"] });
+  expect(b.chats().s).toContain("二");
+  expect(b.chats()).toEqual(a.chats());
   await syncInOrder(a, b);
   expect(await b.issueCodes()).toEqual([]);
   storage.requests = [];

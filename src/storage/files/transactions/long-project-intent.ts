@@ -21,6 +21,8 @@ export const stagedIntentSchema = v.pipe(
         path: workspaceRelativePathSchema,
         staged: workspaceRelativePathSchema,
         length: v.pipe(v.number(), v.integer(), v.minValue(0)),
+        /** The author's own text holds what damage leaves, so that it tells nothing. */
+        hasDamagedBytes: v.exactOptional(v.literal(true)),
       }),
     ),
     deletes: v.array(workspaceRelativePathSchema),

@@ -16,12 +16,12 @@ const OLD = {
 const NEW = {
   "AGENTS.md": "规",
   "long/a.md": "新文",
-  "long/b.md": "加",
+  "long/b.md": "加\0",
   "quillmere.json": "新的单",
 };
 const WRITES = new Map([
   ["long/a.md", "新文"],
-  ["long/b.md", "加"],
+  ["long/b.md", "加\0"],
   ["quillmere.json", "新的单"],
 ]);
 

@@ -140,11 +140,11 @@ class LongProjectFiles {
    */
   private async isComplete({ moves = [], writes }: StagedIntent): Promise<boolean> {
     if ((await this.pendingMoves(moves)).length < moves.length) return true;
-    const isWhole = await mapConcurrently(writes, async ({ path, staged, length }) => {
-      const file = await this.fileOf({ path, staged });
+    const isWhole = await mapConcurrently(writes, async (write) => {
+      const file = await this.fileOf(write);
       if (!(await this.backend.exists(file))) return false;
       const text = await this.backend.read(file);
-      return text.length === length && !hasDamagedBytes(text);
+      return text.length === write.length && (write.hasDamagedBytes || !hasDamagedBytes(text));
     });
     return !isWhole.includes(false);
   }
@@ -185,7 +185,12 @@ class LongProjectFiles {
     const intent = parse(stagedIntentSchema, {
       schemaVersion: 2,
       ...(moves.length > 0 && { moves }),
-      writes: changes.map(({ path, staged, text }) => ({ path, staged, length: text.length })),
+      writes: changes.map(({ path, staged, text }) => ({
+        path,
+        staged,
+        length: text.length,
+        ...(hasDamagedBytes(text) && { hasDamagedBytes: true }),
+      })),
       deletes,
     });
     await this.stage([
