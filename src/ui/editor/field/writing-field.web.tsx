@@ -108,7 +108,8 @@ export function WritingField(props: WritingFieldProps) {
     isFocused: () => document.activeElement === areaRef.current,
     setSelection(start, end) {
       const area = areaRef.current;
-      if (!area) return;
+      // A key that the store doesn't have yet has moved the caret since it was asked for.
+      if (!area || deferredCommit.isPending) return;
       const place = (offset: number) => positionShown(synced.current, offset);
       area.setSelectionRange(place(start), place(end));
       // The field may hold a shorter text by now, in which it has set the caret at the end.
