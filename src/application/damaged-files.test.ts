@@ -260,33 +260,3 @@ test.each<[ReplaceableRecord, string, (app: AgentApp) => Promise<unknown>]>([
   expect(await app.state.isRecordUnreadable(record)).toBe(false);
   expect(await lostFiles(app.disk, [{ path, text: "{" }])).toEqual([]);
 });
-
-test("a root text that the device can't read keeps nobody from writing, and is kept", async () => {
-  const { hooks, device } = hookedFiles();
-  const first = await startAgentApp({ device, work: null });
-  await type(first, "雨停了。");
-  const startUnread = async () => {
-    let isBroken = true;
-    hooks.before = (method, path) => {
-      const isRead = method === "readText" || method === "move";
-      if (!isRead || !path.endsWith("/document.md")) return;
-      if (method === "move") isBroken = false;
-      if (isBroken) failDisk();
-    };
-    const app = await first.restart();
-    expect(app.state.phase).toBe("ready");
-    expect(app.state.recoveryWarnings).toHaveLength(1);
-    return app;
-  };
-
-  const typing = await startUnread();
-  await type(typing, "天晴了。");
-  expect(await lostFiles(typing.disk, [{ path: "document.md", text: "雨停了。" }])).toEqual([]);
-
-  const creating = await startUnread();
-  doneValue(await creating.state.createWorkspace({ workspaceType: "script", title: "剧本" }));
-  await type(creating, "第一场");
-  hooks.before = () => {};
-  const next = await creating.restart();
-  expect(next.state.workspaceTrees.map(({ label }) => label).sort()).toEqual(["剧本", "旧版文稿"]);
-});

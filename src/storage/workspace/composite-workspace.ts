@@ -6,11 +6,7 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { RootContent } from "./legacy/root-content";
-import type {
-  FileWorkspaceRepository,
-  LegacyWorkspace,
-  WorkspaceSettings,
-} from "./legacy/workspace";
+import type { FileWorkspaceRepository, WorkspaceSettings } from "./legacy/workspace";
 import type { WorkspaceBootstrap, WorkspaceContentLoad } from "./loads";
 import type { LostStructures } from "./lost-structures";
 import type { SyncRecovery } from "./ports";
@@ -44,11 +40,7 @@ export class CompositeWorkspaceRepository {
 
   /** The load at start-up. It opens another document when the stored one cannot be read. */
   bootstrap(): Promise<WorkspaceBootstrap> {
-    const { root } = this.options;
-    // With works that don't open, an empty text in their place would look as if all were lost.
-    const openRoot = ({ trees }: ProjectWorkspaceLoad) =>
-      trees.length === 0 ? root.openAtStart() : root.open();
-    return this.load(openRoot, async () => {
+    return this.load(async () => {
       const works = await this.projects.bootstrap();
       const copied = await this.copyLostTexts(works);
       if (copied.length === 0) return works;
@@ -60,9 +52,7 @@ export class CompositeWorkspaceRepository {
 
   /** The load after a change. It fails when the open document cannot be read. */
   reload(): Promise<WorkspaceBootstrap> {
-    const { root } = this.options;
-    const openRoot = () => (root.hidesDocument() ? root.openAtStart() : root.open());
-    return this.load(openRoot, () => this.projects.reload());
+    return this.load(() => this.projects.reload());
   }
 
   loadSettings(): Promise<WorkspaceSettings> {
@@ -81,8 +71,7 @@ export class CompositeWorkspaceRepository {
       await this.options.root.importIfDue([]);
     } catch (failure) {
       // The root text is on the screen and would vanish behind the new work.
-      const isRootOpen = (await this.projects.documents.currentSelection()) === null;
-      if (isRootOpen && !this.options.root.hidesDocument()) throw failure;
+      if ((await this.projects.documents.currentSelection()) === null) throw failure;
     }
     return contentLoad(await this.projects.createProject(template));
   }
@@ -113,17 +102,14 @@ export class CompositeWorkspaceRepository {
   }
 
   /** A load may write the preferences, so it holds their lock. */
-  private load(
-    openRoot: (works: ProjectWorkspaceLoad) => Promise<LegacyWorkspace>,
-    loadWorks: () => Promise<ProjectWorkspaceLoad>,
-  ): Promise<WorkspaceBootstrap> {
+  private load(loadWorks: () => Promise<ProjectWorkspaceLoad>): Promise<WorkspaceBootstrap> {
     return this.preferenceQueue.enqueue(PREFERENCES_QUEUE_KEY, async () => {
       try {
         // First of all: in a half-replaced workspace, the old root text would be imported again.
         const syncWarnings = await this.options.sync.recoverOrBlock();
         const importWarnings = await this.tryImport();
         const warnings = [...syncWarnings, ...importWarnings];
-        return await this.openWorkspace(await loadWorks(), openRoot, warnings);
+        return await this.openWorkspace(await loadWorks(), warnings);
       } catch (failure) {
         throw wrapStorageError(failure, "本地工作区初始化失败，请重试。");
       }
@@ -141,11 +127,10 @@ export class CompositeWorkspaceRepository {
 
   private async openWorkspace(
     works: ProjectWorkspaceLoad,
-    openRoot: (works: ProjectWorkspaceLoad) => Promise<LegacyWorkspace>,
     earlierWarnings: readonly string[],
   ): Promise<WorkspaceBootstrap> {
-    const { backend, legacy } = this.options;
-    const rootContent = works.active ? null : await openRoot(works);
+    const { backend, legacy, root } = this.options;
+    const rootContent = works.active ? null : await root.open();
     const settings = rootContent ?? (await this.loadSettings());
     const warnings = [
       ...[...earlierWarnings, ...settings.recoveryWarnings].map(recoveryWarning),

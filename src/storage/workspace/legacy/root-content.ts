@@ -61,22 +61,6 @@ export class RootContent {
     });
   }
 
-  /** Like `open`, but a text that the device fails to read keeps nobody from the app. */
-  async openAtStart(): Promise<LegacyWorkspace> {
-    const { backend, legacy } = this.options;
-    try {
-      return await this.open();
-    } catch (failure) {
-      if (!(await backend.exists(DOCUMENT_FILE_NAME))) throw failure;
-      return this.withLock(() => legacy.bootstrapWithoutDocument());
-    }
-  }
-
-  /** Whether the device failed to read the root text, so that another is shown. */
-  hidesDocument(): boolean {
-    return this.options.legacy.hidesDocument();
-  }
-
   readDocument(): Promise<string> {
     return this.withLock(async () => {
       await this.discardImported();

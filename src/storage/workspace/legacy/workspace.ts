@@ -7,7 +7,6 @@ import type { ConversationRepositoryOptions } from "@/storage/conversations/repo
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { WORKSPACE_ROOT } from "@/storage/files/backend/file-tree-paths";
-import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import {
   MODEL_FILE_NAME,
@@ -59,19 +58,15 @@ const ROOT_FILES = [
 export class FileWorkspaceRepository {
   private readonly backend: FileTreeBackend;
   private readonly writer: AtomicFileWriter;
-  private readonly corruptBackup: CorruptFileBackup;
   private readonly settings: SettingsFiles;
   private readonly conversation: LegacyConversation;
   private readonly appends: AppendTransactionCoordinator;
   private readonly queue = new ProjectOperationQueue();
   private isCleanedUp = false;
-  /** The device failed to read the document, which may be whole. A default one is shown in its place. */
-  private isDocumentUnread = false;
 
   constructor(files: FileWorkspaceOptions) {
     this.backend = files.backend;
     this.writer = files.writer;
-    this.corruptBackup = files.corruptBackup;
     this.settings = new SettingsFiles(files);
     this.conversation = new LegacyConversation(files);
     this.appends = new AppendTransactionCoordinator({
@@ -83,24 +78,12 @@ export class FileWorkspaceRepository {
   }
 
   bootstrap(): Promise<LegacyWorkspace> {
-    return this.load(() => this.loadDocument());
-  }
-
-  /** For a document that the device fails to read: a default one stands in until the next load. */
-  async bootstrapWithoutDocument(): Promise<LegacyWorkspace> {
-    const loaded = await this.load(async () => DEFAULT_DOCUMENT);
-    this.isDocumentUnread = true;
-    return loaded;
-  }
-
-  private load(readDocument: () => Promise<string>): Promise<LegacyWorkspace> {
     return this.withLock(async () => {
       const recoveryWarnings: string[] = [];
       await this.removeTemporaries();
       await this.appends.recover(recoveryWarnings);
       this.appends.markRecovered();
-      const document = await readDocument();
-      this.isDocumentUnread = false;
+      const document = await this.loadDocument();
       const { conversation, isUnreadable } = await this.conversation.load(recoveryWarnings);
       const settings = await this.settings.load(recoveryWarnings);
       const content = { document, conversation, isConversationUnreadable: isUnreadable };
@@ -115,11 +98,6 @@ export class FileWorkspaceRepository {
       const recoveryWarnings: string[] = [];
       return { ...(await this.settings.load(recoveryWarnings)), recoveryWarnings };
     });
-  }
-
-  /** Whether the text on the screen is not that of the file. */
-  hidesDocument(): boolean {
-    return this.isDocumentUnread;
   }
 
   readDocument(): Promise<string> {
@@ -137,11 +115,6 @@ export class FileWorkspaceRepository {
   saveDocument(text: string): Promise<void> {
     return this.withLock(async () => {
       this.appends.assertMutable();
-      if (this.isDocumentUnread) {
-        if (text === DEFAULT_DOCUMENT) return; // nothing was typed
-        await this.corruptBackup.move(DOCUMENT_FILE_NAME);
-        this.isDocumentUnread = false;
-      }
       await this.writer.write(DOCUMENT_FILE_NAME, text);
     });
   }
