@@ -48,6 +48,20 @@ export class LegacyConversation {
     }
   }
 
+  /** Whether the device reads every file of the conversation, damaged or not. */
+  async canRead(): Promise<boolean> {
+    const { backend } = this.options;
+    try {
+      const blobs = await backend.listStrict(CONVERSATION_DATA_DIRECTORY);
+      for (const path of [PATH, ...blobs.map(({ path }) => path)]) {
+        if (await backend.exists(path)) await backend.read(path);
+      }
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   /** Keeps an unreadable conversation under other names, so that the next load begins a new one. */
   async setAside(): Promise<void> {
     if (!(await this.load([])).isUnreadable) return;

@@ -135,6 +135,8 @@ export class RootContent {
     const { legacy } = this.options;
     const loaded = await legacy.bootstrap();
     if (!loaded.isConversationUnreadable) return loaded;
+    // What the device fails to read may be whole. Only the author can give that up.
+    if (!(await legacy.canReadConversation())) throw unreadableConversation();
     await legacy.setConversationAside();
     const reloaded = await legacy.bootstrap();
     if (reloaded.isConversationUnreadable) throw unreadableConversation();

@@ -126,6 +126,10 @@ export class FileWorkspaceRepository {
     });
   }
 
+  canReadConversation(): Promise<boolean> {
+    return this.withLock(() => this.conversation.canRead());
+  }
+
   setConversationAside(): Promise<void> {
     return this.withLock(() => this.conversation.setAside());
   }
