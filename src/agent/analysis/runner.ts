@@ -88,7 +88,7 @@ export function createShortAnalysisRunner(services: OneShotServices): ShortAnaly
   };
 }
 
-/** The only tool of one analysis. It keeps the first valid result; after an invalid one the model may try again. */
+/** Keeps the first valid result. After an invalid one the model may try again. */
 function createResultTool() {
   let accepted: AnalysisResult | undefined;
 

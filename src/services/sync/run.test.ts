@@ -37,6 +37,13 @@ function failPublishing(storage: MemorySyncStorage) {
   };
 }
 
+/** A sync that receives what there is, and breaks off before it publishes. */
+async function breakOffSync(storage: MemorySyncStorage, device: { sync(): Promise<unknown> }) {
+  failPublishing(storage);
+  await expect(device.sync()).rejects.toThrow(OFFLINE);
+  storage.before = () => {};
+}
+
 describe("the first sync", () => {
   it("transfers nothing until the author has confirmed its preview", async () => {
     const { storage, b } = await joinedDevices(story);
@@ -439,9 +446,7 @@ describe("the history", () => {
     const { storage, a, b } = await syncedDevices(story);
     a.write(STORY, "1.md", "");
     await a.sync();
-    failPublishing(storage);
-    await expect(b.sync()).rejects.toThrow(OFFLINE);
-    storage.before = () => {};
+    await breakOffSync(storage, b);
     b.write(STORY, "1.md", "字");
     await b.sync();
     await b.adopt("local", STORY);
@@ -802,9 +807,7 @@ describe("a sync that breaks off", () => {
     const { storage, a, b } = await syncedDevices(story);
     a.write(STORY, "1.md", "甲写的");
     await a.sync();
-    failPublishing(storage);
-    await expect(b.sync()).rejects.toThrow(OFFLINE);
-    storage.before = () => {};
+    await breakOffSync(storage, b);
     b.write(STORY, "1.md", "甲写的，乙接着写");
     for (const device of [b, a]) expect((await device.sync()).issues).toEqual([]);
     for (const device of [a, b]) expect(device.read(STORY, "1.md")).toBe("甲写的，乙接着写");
@@ -815,9 +818,7 @@ describe("a sync that breaks off", () => {
     const descriptionOf = () =>
       a.metadata?.history.find(({ item }) => item?.files["1.md"] === "甲写的")?.description;
     a.write(STORY, "1.md", "甲写的");
-    failPublishing(storage);
-    await expect(a.sync()).rejects.toThrow(OFFLINE);
-    storage.before = () => {};
+    await breakOffSync(storage, a);
     b.write(STORY, "1.md", "乙写的");
     await b.sync();
     await a.sync();

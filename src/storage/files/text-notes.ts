@@ -4,7 +4,10 @@ import type { SyncTextNotes } from "@/domain/sync/ports";
 import type { InstantNotes } from "@/platform/platform";
 import { JournaledRecord } from "./journaled-record";
 
-/** The oldest are forgotten first: without its note, the author is asked about a text once. */
+/**
+ * Of each kind. The oldest are forgotten first: then the author is asked about a text that they made
+ * shorter, and damage that was typed over passes for an edit.
+ */
 const MAX_TEXTS = 1000;
 
 export interface TextChange {

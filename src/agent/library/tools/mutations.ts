@@ -10,8 +10,9 @@ import { OVERVIEW_NOUNS } from "./wording";
 export const MAX_MUTATION_TITLE_LENGTH = 256;
 
 /**
- * Takes the entry as it is after the change, and what it was before. An entry that is still to be created is sent as a
- * creation again, which the stager recognises by its `creationId`. `done` has no full stop.
+ * Takes the entry as it is after the change, and what it was before. An entry that is still to be
+ * created is sent as a creation again, which the stager recognises by its `creationId`. `done` has no
+ * full stop.
  */
 export function mutationResult(
   scope: ToolScope,
