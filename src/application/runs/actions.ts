@@ -8,10 +8,29 @@ import { WorkspaceRun, type WorkspaceRunOptions } from "./workspace-run";
 /** Sending to the writing agent of the open work. */
 export function createGenerationActions(options: WorkspaceRunOptions & PromptActionsOptions) {
   const { store, conversations, service, loader, decisions, delegated, now } = options;
+
+  /** Why the open work could not save the prompt. */
+  function lockReason(): unknown {
+    const { activeDocument } = store.get();
+    try {
+      if (activeDocument) service.documents.assertTakesMessages(activeDocument.projectId);
+      return null;
+    } catch (reason) {
+      return reason;
+    }
+  }
+
   const chat: Chat = {
     isOpen: (state) => !isLibraryOpen(state),
     readyModel,
-    recovery: { isDue: () => decisions.needsRecovery, run: () => decisions.retryRecovery() },
+    recovery: {
+      isDue: () => decisions.needsRecovery || lockReason() !== null,
+      async run() {
+        await decisions.retryRecovery();
+        const reason = lockReason();
+        if (reason !== null) throw reason;
+      },
+    },
 
     // The storage refuses a rewrite unless its messages are exactly those that are shown.
     async loadWhatWaitsForReview() {

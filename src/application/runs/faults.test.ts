@@ -225,3 +225,19 @@ test("a run opens neither settled questions nor other works", async () => {
   expect((await app.state.rejectAgentProposal(app.reservation())).status).toBe("done");
   expect(paths.filter((path) => path.includes(settled) || path.includes(other))).toEqual([]);
 });
+
+test("a prompt frees a work that its start failed to read, and waits until it is free", async () => {
+  const prepared = await startAgentApp();
+  const { hooks, device } = hookedFiles();
+  hooks.before = (_method, path) => path.includes("/agent/proposals") && failDisk();
+  const disk = prepared.disk.afterPowerCut();
+  const app = await new AgentApp(prepared.server, disk, { device }).start();
+  expect(await app.state.sendPrompt("写吧")).toMatchObject({ status: "failed" });
+  expect(app.state.conversation.messages).toEqual([]);
+
+  hooks.before = () => {};
+  app.server.reply("好。");
+  expect(await app.state.sendPrompt("写吧")).toMatchObject({ status: "done" });
+  const created = await app.state.createWorkspace({ workspaceType: "short", title: "另一篇" });
+  expect(created).toMatchObject({ status: "done" });
+});

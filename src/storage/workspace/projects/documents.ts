@@ -87,6 +87,11 @@ export class ProjectDocumentCoordinator {
     this.options.agent.assertEditable(projectId);
   }
 
+  /** Fails, with the reason for the author, when a message sent now could not be saved. */
+  assertTakesMessages(projectId: string): void {
+    this.options.agent.assertChatMutable(projectId);
+  }
+
   save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
     return this.options.queue.enqueue(selection.projectId, async () => {
       this.options.agent.assertMutable(selection.projectId);
