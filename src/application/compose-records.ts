@@ -8,6 +8,7 @@ import { MODEL_USAGE_FILE_NAME } from "@/storage/models/usage-ledger";
 import { CONVERSATION_SYNC_STATE_PATH } from "@/storage/sync/conversations/state-store";
 import { readStoredMetadata, SYNC_METADATA_FILE } from "@/storage/sync/settings/metadata-store";
 import { AGENT_TEAM_CATALOG_PATH } from "@/storage/teams/repository";
+import { DOCUMENT_FILE_NAME } from "@/storage/workspace/legacy/root-files";
 import type { AppStorage } from "./compose-storage";
 
 export function composeRecords({
@@ -21,6 +22,7 @@ export function composeRecords({
     read: async () => (await backend.exists(path)) && readValidatedJson(backend, path, schema),
   });
   return new ReplaceableRecords(backend, corruptBackup, {
+    rootText: [{ path: DOCUMENT_FILE_NAME, read: () => backend.read(DOCUMENT_FILE_NAME) }],
     teams: [{ path: AGENT_TEAM_CATALOG_PATH, read: () => agentTeams.load() }],
     analysis: [jsonFile(ANALYSIS_DATA_PATH, analysisDataSchema)],
     usage: [jsonFile(MODEL_USAGE_FILE_NAME, modelUsageLedgerSchema)],

@@ -260,3 +260,20 @@ test.each<[ReplaceableRecord, string, (app: AgentApp) => Promise<unknown>]>([
   expect(await app.state.isRecordUnreadable(record)).toBe(false);
   expect(await lostFiles(app.disk, [{ path, text: "{" }])).toEqual([]);
 });
+
+test("a root text that the device can't read is given up only by the author, and kept", async () => {
+  const { hooks, device } = hookedFiles();
+  const first = await startAgentApp({ device, work: null });
+  await type(first, "雨停了。");
+  hooks.before = (method, path) =>
+    method === "readText" && path.endsWith("/document.md") && failDisk();
+  const app = await first.restart();
+  expect(app.state.phase).toBe("error");
+  expect(await app.state.isRecordUnreadable("rootText")).toBe(true);
+  doneValue(await app.state.setRecordAside("rootText"));
+  await app.state.initialize();
+  await type(app, "天晴了。");
+
+  hooks.before = () => {};
+  expect(await lostFiles(app.disk, [{ path: "document.md", text: "雨停了。" }])).toEqual([]);
+});

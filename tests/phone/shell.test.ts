@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, jest, test } from "@jest/globals";
 import { emptyPhoneForEachTest, startApp } from "./support/phone";
@@ -60,4 +60,13 @@ test("a start that fails says so, and a reload opens the workspace", async () =>
   rmSync(inTheWay);
   await app.press("重新加载");
   app.screen.getByRole("button", { name: "打开导航" });
+});
+
+test("a first text that can't be read is kept, and the author begins a new one", async () => {
+  const root = join(process.env.PHONE_DOCUMENTS ?? "", "quillmere-v1");
+  mkdirSync(join(root, "document.md"), { recursive: true }); // as unreadable as a damaged file
+  const app = await startApp();
+  await app.press("保留原文件，重新开始");
+  app.screen.getByRole("button", { name: "打开导航" });
+  expect(readdirSync(root)).toContainEqual(expect.stringMatching(/^document\.md\.corrupt-/));
 });

@@ -12,6 +12,8 @@ interface UnreadableRecordProps {
 }
 
 const MESSAGES: Readonly<Record<ReplaceableRecord, string>> = {
+  rootText:
+    "首页文稿的文件无法读取，作品和资料不受影响。可以先重新加载；仍然不行时，可以保留原文件，从空白文稿开始。",
   teams: "智能体团队的配置文件已损坏，作品不受影响。可以保留原文件，从默认团队重新开始。",
   analysis: "短篇拆书的资料文件已损坏，作品不受影响。可以保留原文件，重新开始拆书。",
   usage: "用量记录文件已损坏，其他内容不受影响。可以保留原文件，重新开始统计。",

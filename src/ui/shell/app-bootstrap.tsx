@@ -2,6 +2,7 @@ import { hideAsync } from "expo-splash-screen";
 import { type ReactNode, useEffect } from "react";
 import { StyleSheet, View } from "react-native";
 import { useAppStore } from "@/ui/app-store";
+import { UnreadableRecord } from "@/ui/settings/unreadable-record";
 import { useTheme } from "@/ui/theme/provider";
 import { BootstrapView } from "./bootstrap-view";
 
@@ -32,7 +33,9 @@ export function AppBootstrap({ children }: { readonly children: ReactNode }) {
         <BootstrapView
           failure={failure ?? "本地工作区初始化失败，请重试。"}
           onReload={() => void initialize()}
-        />
+        >
+          <UnreadableRecord record="rootText" onSetAside={() => void initialize()} />
+        </BootstrapView>
       )}
     </StartupSurface>
   );

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, Text, View } from "react-native";
 import { SafeAreaView } from "react-native-safe-area-context";
 import { AppIcon } from "@/ui/kit/controls/app-icon";
@@ -9,10 +10,12 @@ interface BootstrapViewProps {
   /** Why the workspace could not be opened; undefined while loading. */
   readonly failure?: string;
   readonly onReload?: () => void;
+  /** Another way on than the reload. */
+  readonly children?: ReactNode;
 }
 
 /** The loading and failure screen shown until the workspace is open. */
-export function BootstrapView({ failure, onReload }: BootstrapViewProps) {
+export function BootstrapView({ failure, onReload, children }: BootstrapViewProps) {
   const { colors } = useTheme();
   const styles = useStyles();
   return (
@@ -43,6 +46,7 @@ export function BootstrapView({ failure, onReload }: BootstrapViewProps) {
             >
               <Text style={styles.reloadText}>重新加载</Text>
             </Pressable>
+            {children}
           </>
         )}
       </ScrollView>
