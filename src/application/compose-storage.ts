@@ -33,6 +33,7 @@ import { FileAgentTeamRepository } from "@/storage/teams/repository";
 import { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import { CatalogCoordinator } from "@/storage/workspace/catalog-coordinator";
 import { CompositeWorkspaceRepository } from "@/storage/workspace/composite-workspace";
+import { FoundTexts } from "@/storage/workspace/found-texts";
 import { LegacyWorkspaceImportMarker } from "@/storage/workspace/legacy/import";
 import { RootContent } from "@/storage/workspace/legacy/root-content";
 import { FileWorkspaceRepository } from "@/storage/workspace/legacy/workspace";
@@ -180,12 +181,14 @@ export function composeStorage(
   });
   const importMarker = new LegacyWorkspaceImportMarker(backend);
   const root = new RootContent({ ...files, legacy, importMarker, projects, createToken });
+  const foundTexts = new FoundTexts({ ...files, projects });
   const textJournal = new UnsavedTextJournal({
     notes: device.notes,
     backend,
     libraries: libraryManagement,
     documents,
     root,
+    foundTexts,
   });
   const conversationSyncState = new MobileConversationSyncStateStore(backend, files.writer);
   const deviceSyncWorkspace = new MobileSyncWorkspace({
@@ -204,7 +207,7 @@ export function composeStorage(
     legacy,
     root,
     sync: deviceSyncWorkspace,
-    lostStructures: new LostStructures({ ...files, syncBlock, projects, createToken }),
+    lostStructures: new LostStructures({ ...files, syncBlock, foundTexts, createToken }),
   });
   return {
     files,

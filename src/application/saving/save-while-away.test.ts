@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { composeApp } from "@/application/compose";
 import type { AppStore } from "@/application/store";
+import { nearestNode } from "@/domain/workspace/work-documents";
 import { MemoryDisk } from "@/platform/memory/files";
 import { type MemoryPlatform, memoryPlatform } from "@/platform/memory/platform";
 import { DiskWrites } from "../../../tests/support/disk/disk-writes";
+import { required } from "../../../tests/support/required";
 
 let disk: MemoryDisk;
 let device: MemoryPlatform;
@@ -26,6 +28,15 @@ async function restart(prepare = () => {}) {
   app = composeApp(writes.over(device));
   await app.getState().initialize();
   return app.getState();
+}
+
+/** Opens the work that holds the text for which no document was left. */
+async function foundText(): Promise<string> {
+  const { workspaceTrees, selectWorkspaceDocument } = app.getState();
+  const work = workspaceTrees.find(({ label }) => label.startsWith("找回的文字"));
+  const section = nearestNode(work, ({ label }) => label.startsWith("1 "));
+  await selectWorkspaceDocument(required(section?.document));
+  return app.getState().document;
 }
 
 beforeEach(async () => {
@@ -111,8 +122,8 @@ describe("journaled texts", () => {
       for (const [name, text] of noted) disk.notes.set(name, text); // as a power cut may leave them
     });
     expect(document).toBe("新话");
-    const file = recoveryWarnings[0]?.message.match(/last-words-\w+\.md/)?.[0];
-    expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("旧话");
+    expect(recoveryWarnings).toHaveLength(1);
+    expect(await foundText()).toBe("旧话");
     expect((await restart()).recoveryWarnings).toEqual([]);
   });
 
@@ -157,8 +168,8 @@ describe("journaled texts", () => {
     await wait(0);
     const { document, recoveryWarnings } = await restart();
     expect(document).toBe("后来");
-    const file = recoveryWarnings[0]?.message.match(/last-words-\w+\.md/)?.[0];
-    expect(await device.files.readText(`quillmere-v1/${file}`)).toBe("他推开");
+    expect(recoveryWarnings).toHaveLength(1);
+    expect(await foundText()).toBe("他推开");
     expect(disk.notes.has("last-words")).toBe(false);
   });
 

@@ -1,8 +1,4 @@
-import { textStart } from "@/domain/core/text/cut-text";
-import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
-import { PROJECT_PREFIX } from "@/domain/core/workspace-records";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
-import { type BookTemplate, createFoundTextsTemplate } from "@/domain/templates/book-template";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
@@ -17,13 +13,13 @@ import { listWorkFolders } from "@/storage/files/layout/work-folders";
 import { mapWithPauses } from "@/storage/files/map-concurrently";
 import { jsonIn } from "@/storage/files/validated-json";
 import type { SyncWriteBlock } from "@/storage/sync/write-block";
+import type { FoundTexts } from "./found-texts";
 
 const LIBRARY_PARENTS: readonly string[] = [
   CATALOG_PROJECT_PARENTS["material-library"],
   CATALOG_PROJECT_PARENTS["skill-library"],
 ];
 const PARENTS = [CATALOG_PROJECTS_DIRECTORY, LONG_PROJECTS_DIRECTORY, ...LIBRARY_PARENTS];
-const TITLE_MAX_LENGTH = 200;
 /** In the folder of a work whose texts have been copied. Sync leaves it out. */
 const COPIED_MARKER = ".quillmere-texts-copied";
 /** Where works keep other files than the author's texts. */
@@ -33,10 +29,9 @@ export interface LostStructuresOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
   readonly syncBlock: SyncWriteBlock;
-  readonly projects: { importLegacyV1(template: BookTemplate): Promise<void> };
+  readonly foundTexts: FoundTexts;
   /** The unique part of a new id. */
   createToken(): string;
-  now(): string;
 }
 
 /**
@@ -89,17 +84,13 @@ export class LostStructures {
 
   /** Null when there is no text. */
   private async copyFolder(root: string, knownTitle: string | null): Promise<string | null> {
-    const { backend, projects, createToken, now } = this.options;
+    const { backend, foundTexts, createToken } = this.options;
     const paths = (await this.textPaths(root)).sort(NUMBERED.compare);
     const texts = await mapWithPauses(paths, (path) => backend.read(path));
     const written = texts.filter((text) => /[^\s\0]/.test(text));
     if (written.length === 0) return null;
     const oldTitle = (await this.titleOf(root)) ?? knownTitle ?? "未知作品";
-    const title = `找回的文字：${textStart(oldTitle, TITLE_MAX_LENGTH)}`;
-    const projectId = createWorkspaceStableId(PROJECT_PREFIX.short, createToken());
-    const input = { projectId, title, genre: "其他", now: now() };
-    await projects.importLegacyV1(createFoundTextsTemplate(input, written));
-    return title;
+    return foundTexts.save(written, oldTitle, createToken());
   }
 
   private async textPaths(folder: string, isRoot = true): Promise<string[]> {

@@ -11,6 +11,7 @@ import type { InstantNotes } from "@/platform/platform";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { JournaledRecord } from "@/storage/files/journaled-record";
 import { selectionFilePath } from "@/storage/files/layout/project-paths";
+import type { FoundTexts } from "./found-texts";
 import type { RootContent } from "./legacy/root-content";
 import type { ProjectDocumentCoordinator } from "./projects/documents";
 
@@ -43,6 +44,7 @@ interface UnsavedTextJournalOptions {
     "catalog" | "loadDocument" | "saveDocument"
   >;
   readonly root: Pick<RootContent, "readDocument" | "saveDocument" | "importedDocument">;
+  readonly foundTexts: FoundTexts;
 }
 
 /**
@@ -85,7 +87,7 @@ export class UnsavedTextJournal {
     this.note.forget();
   }
 
-  /** Saves each entry into its own document, or into a file of its own if that has changed since. */
+  /** Saves each entry into its own document, or as a work of its own if that has changed since. */
   async recover(): Promise<TextRecovery> {
     const entries = this.note.read();
     this.mayHaveMissedEntries = entries === null;
@@ -94,7 +96,8 @@ export class UnsavedTextJournal {
     const postponed: JournalEntry[] = [];
     for (const entry of entries) {
       try {
-        if (!(await this.restore(entry))) warnings.add(await this.setAside(entry));
+        const isPlaced = (await this.restore(entry)) || !/\S/.test(entry.content);
+        if (!isPlaced) warnings.add(await this.saveApart(entry));
       } catch {
         postponed.push(entry);
         warnings.add("上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。");
@@ -156,19 +159,27 @@ export class UnsavedTextJournal {
     return replaceText(entry, content, (text) => libraries.saveDocument(selection, text, revision));
   }
 
-  private async setAside({ content }: JournalEntry): Promise<string> {
-    return `上次退出前的文字未写回文档，已另存为 ${await this.saveCopy(content)}。`;
+  private async saveApart({ selection, content }: JournalEntry): Promise<string> {
+    const formerTitle = selection && "title" in selection ? selection.title : "上次退出前的文字";
+    const title = await this.options.foundTexts.save(
+      [content],
+      formerTitle,
+      digestOf(content).slice(0, 16),
+    );
+    return `上次退出前的文字与现在的文档对不上，已另存为新作品“${title}”。`;
   }
 }
 
-/** False when the stored text is none that the entry may replace. */
+/** False when the stored text is none that the entry may replace, and lacks some of it. */
 async function replaceText(
   { content, replaces }: JournalEntry,
   stored: string,
   save: (text: string) => Promise<unknown>,
 ): Promise<boolean> {
   if (stored === content) return true;
-  if (!replaces.includes(digestOf(stored))) return false;
+  if (!replaces.includes(digestOf(stored))) {
+    return content.split("\n").every((line) => stored.includes(line.trim()));
+  }
   await save(content);
   return true;
 }

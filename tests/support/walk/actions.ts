@@ -82,7 +82,7 @@ async function erase(walker: Walker): Promise<void> {
 }
 
 async function openDocument(walker: Walker): Promise<void> {
-  const work = walker.dice.pick(walker.app.workspaceTrees);
+  const work = walker.dice.pick(walker.works);
   const selections = work ? [...editableSelections([work])] : [];
   const selection = walker.dice.chance(30) ? selections[0] : walker.dice.pick(selections);
   if (selection) await walker.unlessKilled(walker.app.selectWorkspaceDocument(selection));

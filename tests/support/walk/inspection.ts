@@ -75,7 +75,9 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
       assert.notEqual(proposal.status, "accepting", "A proposal is neither applied nor open.");
       proposals.set(proposal.id, proposal);
     }
-    const selections = documentsOf(tree);
+    const isCopy = ({ title }: WorkspaceDocumentSelection) =>
+      holdsFoundText(tree) && title.startsWith("1 ");
+    const selections = documentsOf(tree).filter((selection) => !isCopy(selection));
     const accepted = acceptedMarks(stored.proposals);
     for (const selection of selections) {
       const { content } = await documents.read(selection);
@@ -113,6 +115,11 @@ function acceptedMarks(proposals: readonly AgentProposal[]): ReadonlySet<string>
 /** Each edit of the agent adds one of its own. */
 function marksIn(text: string): readonly string[] {
   return text.match(/改题\d+/g) ?? [];
+}
+
+/** A work for a copy of what could not go back into its document. The walk leaves that copy alone. */
+export function holdsFoundText({ label }: WorkspaceTreeNode): boolean {
+  return label.startsWith("找回的文字");
 }
 
 function documentsOf(node: WorkspaceTreeNode): readonly WorkspaceDocumentSelection[] {

@@ -10,6 +10,7 @@ import type { Random } from "@/platform/platform";
 import { type FaultPlan, FaultyDevice } from "../disk/faulty-device";
 import type { Dice } from "./dice";
 import {
+  holdsFoundText,
   INSTANT_DIGESTS,
   inspect,
   OVERVIEW_ID,
@@ -89,9 +90,13 @@ export class Walker {
     return `题${this.titleCount}`;
   }
 
+  get works(): readonly WorkspaceTreeNode[] {
+    return this.app.workspaceTrees.filter((tree) => !holdsFoundText(tree));
+  }
+
   /** Mostly the open work, since a change of that one has the most to break. */
   pickWork(matches: (work: WorkspaceTreeNode) => boolean = () => true) {
-    const works = this.app.workspaceTrees.filter(matches);
+    const works = this.works.filter(matches);
     const open = works.find(({ projectId }) => projectId === this.app.activeDocument?.projectId);
     return open && this.dice.chance(70) ? open : this.dice.pick(works);
   }
