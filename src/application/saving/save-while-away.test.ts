@@ -110,21 +110,30 @@ describe.each(["short", "long", "no"] as const)("with %s work open", (kind) => {
 describe("journaled texts", () => {
   beforeEach(() => createWork());
 
-  test("never take the place of a newer text, and are kept beside it", async () => {
-    type("旧话");
+  /** A power cut brings back the journal of a text that was typed over since. */
+  async function restartWithOldNotes(noted: string, typedSince: string) {
+    type(noted);
     leave();
-    const noted = new Map(disk.notes);
+    const notes = new Map(disk.notes);
     await wait(0);
     comeBack();
-    type("新话");
+    type(typedSince);
     await wait(500);
-    const { document, recoveryWarnings } = await restart(() => {
-      for (const [name, text] of noted) disk.notes.set(name, text); // as a power cut may leave them
+    const restarted = await restart(() => {
+      for (const [name, text] of notes) disk.notes.set(name, text);
     });
-    expect(document).toBe("新话");
-    expect(recoveryWarnings).toHaveLength(1);
-    expect(await foundText()).toBe("旧话");
+    expect(restarted.document).toBe(typedSince);
+    return restarted.recoveryWarnings;
+  }
+
+  test("never take the place of a newer text, and are kept beside it", async () => {
+    expect(await restartWithOldNotes("好。\n雨停了。\n好。", "雨停了。\n好。")).toHaveLength(1);
+    expect(await foundText()).toBe("好。\n雨停了。\n好。");
     expect((await restart()).recoveryWarnings).toEqual([]);
+  });
+
+  test("are dropped when the author has only written on", async () => {
+    expect(await restartWithOldNotes("雨停\n\n好。", "夜里\n雨停了。\n\n好。他说")).toEqual([]);
   });
 
   test("never go into another document, though that holds the same text", async () => {

@@ -177,11 +177,19 @@ async function replaceText(
   save: (text: string) => Promise<unknown>,
 ): Promise<boolean> {
   if (stored === content) return true;
-  if (!replaces.includes(digestOf(stored))) {
-    return content.split("\n").every((line) => stored.includes(line.trim()));
-  }
+  if (!replaces.includes(digestOf(stored))) return containsLinesOf(content, stored);
   await save(content);
   return true;
+}
+
+/** Whether all lines of a text still stand in another, in their order, perhaps with more between. */
+function containsLinesOf(text: string, other: string): boolean {
+  let end = 0;
+  return text.split("\n").every((line) => {
+    const start = other.indexOf(line.trim(), end);
+    end = start + line.trim().length;
+    return start >= 0;
+  });
 }
 
 export function digestOf(text: string): string {
