@@ -23,6 +23,18 @@ export function textDifference(oldText: string, newText: string): TextDifference
   };
 }
 
+/** The text that one edit most likely turned into `edited`: the one that differs least from it. */
+export function nearestText(texts: readonly string[], edited: string): string | undefined {
+  const sizeOfEdit = (text: string) => {
+    const { removed, inserted } = textDifference(text, edited);
+    return removed.length + inserted.length;
+  };
+  return texts
+    .map((text) => ({ text, size: sizeOfEdit(text) }))
+    .filter(({ size }) => size > 0) // an edit changes its text
+    .sort((a, b) => a.size - b.size)[0]?.text;
+}
+
 /** Where an edit leaves the caret, judged by the two texts alone. */
 export function caretBehindChange(before: string, after: string): TextRange {
   const { start, inserted } = textDifference(before, after);

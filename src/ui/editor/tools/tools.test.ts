@@ -75,6 +75,32 @@ test("the caret stays in its words when another writer changes the text around i
   }
 });
 
+test("keys typed before the field has another writer's change keep that change", () => {
+  const author = editing("推开门。\n雨");
+  author.change({ content: "夜里。\n推开门。\n雨" });
+  author.changeText("推开门。\n雨停");
+  expect(author.source.content).toBe("夜里。\n推开门。\n雨停");
+  expect(author.state().selectionRequest).toEqual({ start: 11, end: 11 });
+  author.changeText("推开门。\n雨停了");
+  expect(author.source.content).toBe("夜里。\n推开门。\n雨停了");
+  author.changeText("夜里。\n推开门。\n雨停了。"); // the field has it by now
+  expect(author.source.content).toBe("夜里。\n推开门。\n雨停了。");
+  author.change({ content: "夜里。\n推开门。\n雨停了。\n天亮了。" }); // it has this one, too…
+  author.change({ content: "那天夜里。\n推开门。\n雨停了。\n天亮了。" }); // …but not yet this one
+  author.changeText("夜里。\n推开门。\n雨停了。\n天亮了。门");
+  expect(author.source.content).toBe("那天夜里。\n推开门。\n雨停了。\n天亮了。门");
+});
+
+test("the author can take away at once what another writer has added", () => {
+  for (const rest of ["雨", "雨\n"]) {
+    const author = editing("雨");
+    author.change({ content: "雨\n停了。" });
+    author.changeSelection({ start: rest.length, end: 5 });
+    author.changeText(rest);
+    expect(author.source.content).toBe(rest);
+  }
+});
+
 test("a refused edit changes neither the text nor the history", () => {
   for (const refusal of [{ isReadOnly: true }, { isBusy: true }, { accepts: false }]) {
     const author = editing("夜");

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
+import { mergeChange } from "@/domain/core/text/merge-change";
 import type { EditedText } from "@/ui/editor/edited-text";
 import {
   findTextMatches,
@@ -6,7 +7,7 @@ import {
   replaceTextMatches,
   type SearchDirection,
 } from "@/ui/editor/find/text-matches";
-import { caretBehindChange, selectionAfterChange } from "@/ui/editor/text-difference";
+import { caretBehindChange, nearestText, selectionAfterChange } from "@/ui/editor/text-difference";
 import type { TextRange } from "@/ui/editor/text-range";
 import {
   emptyTextHistory,
@@ -21,6 +22,8 @@ export type FindPanel = "find" | "replace";
 export interface EditorToolsState {
   readonly documentKey: string;
   readonly content: string;
+  /** What the field may show, newest first: what it last reported, and other writers' texts since. */
+  readonly fieldTexts: readonly string[];
   readonly history: TextHistory;
   readonly selection: TextRange;
   /** A selection for the field to apply once; every request is a new object. */
@@ -66,7 +69,8 @@ export function createEditorTools(text: EditedText) {
       const fresh = newState(text);
       if (fresh.documentKey !== documentKey || !page?.isTyping()) return change(fresh);
       const moved = selectionAfterChange(selection, content, fresh.content);
-      change({ ...fresh, selection: moved, selectionRequest: moved });
+      const fieldTexts = [fresh.content, ...state().fieldTexts];
+      change({ ...fresh, fieldTexts, selection: moved, selectionRequest: moved });
     };
     resetIfChanged();
     return text.subscribe(resetIfChanged);
@@ -87,7 +91,8 @@ export function createEditorTools(text: EditedText) {
   function commit(changes: Partial<EditorToolsState> & { readonly content: string }): boolean {
     if (!isWritable()) return false;
     const before = state();
-    change(changes); // first, or the write would look like an external change
+    // First, or the write would look like an external change.
+    change({ fieldTexts: [changes.content], ...changes });
     text.write(changes.content);
     const isAccepted = isInSync();
     if (!isAccepted) change(before);
@@ -172,17 +177,33 @@ export function createEditorTools(text: EditedText) {
     page?.showInfo(state().query === "" ? "请输入要替换的文字" : "未找到可替换的文字");
   }
 
+  /**
+   * Android's field reports its whole text. A key that was typed before the field got another writer's
+   * change comes without that change, and would undo it.
+   */
+  function withOthersChanges(typed: string): string {
+    const { fieldTexts, content, selection } = state();
+    // Whoever has selected something since sees the newest text.
+    const mayBeLate = fieldTexts.length > 1 && selection.start === selection.end;
+    const before = mayBeLate ? nearestText(fieldTexts, typed) : undefined;
+    return before === undefined ? typed : mergeChange(before, typed, content).text;
+  }
+
   const operations = {
     /** Returns whether the text was accepted; if not, the field restores the old text. */
-    changeText(content: string, selection?: TextRange): boolean {
+    changeText(typed: string, selection?: TextRange): boolean {
       const { content: before, history, selection: selected } = state();
+      // The browser's field passes its selection, and has merged the text by itself.
+      const content = selection ? typed : withOthersChanges(typed);
       if (content === before) return true;
+      const isLate = content !== typed;
       const after = selection ?? caretBehindChange(before, content);
       return commit({
         content,
+        fieldTexts: isLate ? [content, typed] : [typed],
         history: recordTextEdit(history, before, content, selected, after, true),
         selection: after,
-        selectionRequest: null,
+        selectionRequest: isLate ? after : null,
         index: -1,
       });
     },
@@ -231,6 +252,7 @@ function newState(text: EditedText): EditorToolsState {
   return {
     documentKey: text.documentKey(),
     content: text.content(),
+    fieldTexts: [text.content()],
     history: emptyTextHistory(),
     selection: { start: 0, end: 0 },
     selectionRequest: null,
