@@ -7,6 +7,7 @@ import { readValidatedJson } from "@/storage/files/validated-json";
 import { MODEL_USAGE_FILE_NAME } from "@/storage/models/usage-ledger";
 import { CONVERSATION_SYNC_STATE_PATH } from "@/storage/sync/conversations/state-store";
 import { readStoredMetadata, SYNC_METADATA_FILE } from "@/storage/sync/settings/metadata-store";
+import { SYNC_WRITE_INTENT } from "@/storage/sync/write-intent";
 import { AGENT_TEAM_CATALOG_PATH } from "@/storage/teams/repository";
 import { DOCUMENT_FILE_NAME } from "@/storage/workspace/legacy/root-files";
 import type { AppStorage } from "./compose-storage";
@@ -29,6 +30,8 @@ export function composeRecords({
     sync: [
       { path: SYNC_METADATA_FILE, read: () => readStoredMetadata(files) },
       { path: CONVERSATION_SYNC_STATE_PATH, read: () => conversationSyncState.read() },
+      // While it can't be read, no work takes any text.
+      { path: SYNC_WRITE_INTENT, read: () => backend.read(SYNC_WRITE_INTENT) },
     ],
   });
 }

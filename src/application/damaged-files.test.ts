@@ -4,6 +4,7 @@ import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
 import { DAMAGED_TEXT } from "@/domain/core/text/damaged-text";
 import { agentProposalsForMessage } from "@/domain/proposals/state";
 import type { ReplaceableRecord } from "@/domain/workspace/replaceable-records";
+import { editableSelections } from "@/storage/workspace/session-recovery";
 import {
   type AgentApp,
   askWeather,
@@ -14,7 +15,14 @@ import {
 } from "../../tests/support/apps/agent";
 import { appendToEntry, openLibraryOf, startLibraryApp } from "../../tests/support/apps/library";
 import { doneValue } from "../../tests/support/apps/outcome";
-import { DAMAGES, damageFiles, gone, lostFiles, storageOf } from "../../tests/support/disk/damage";
+import {
+  DAMAGES,
+  type Damage,
+  damageFiles,
+  gone,
+  lostFiles,
+  storageOf,
+} from "../../tests/support/disk/damage";
 import { required } from "../../tests/support/required";
 
 const CHAT_IS_UNREADABLE = {
@@ -86,7 +94,8 @@ test.each([
   ["script", /books\/.*\/quillmere\.json$/, gone],
   ["long", /long-books\/.*\/quillmere\.json$/, DAMAGES.zeroed],
   ["long", /long\/index\.json$/, DAMAGES.emptied],
-] as const)(
+  ["long", /long\/index\.json$/, (text) => text.replace('"bookId"', '"boakId"')],
+] as const satisfies readonly (readonly [string, RegExp, Damage])[])(
   "the texts of a %s without its structure (%s) open as a new work",
   async (work, file, damage) => {
     const first = await startAgentApp({ work });
@@ -98,10 +107,34 @@ test.each([
     expect(app.state.recoveryWarnings.map(({ message }) => message).join()).toContain("找回的文字");
     await type(app, "天晴了。");
     const next = await app.restart();
-    expect(next.state).toMatchObject({ document: "天晴了。", workspaceTrees: [expect.anything()] });
+    expect(next.state).toMatchObject({
+      document: "天晴了。",
+      workspaceTrees: [expect.anything()],
+      recoveryWarnings: [],
+    });
     expect(await lostFiles(next.disk, damaged)).toEqual([]);
   },
 );
+
+test.each([
+  ["short", /books\/.*\/quillmere\.json$/],
+  ["long", /long\/index\.json$/],
+] as const)("the last words typed into a %s without its structure open too", async (work, file) => {
+  const first = await startAgentApp({ work });
+  await type(first, "雨停了。");
+  await damageFiles(first.disk, file, DAMAGES.zeroed);
+  first.state.updateDocument("雨停了。他推开门。");
+  void first.state.flushPending(); // the app is gone before the write
+  const app = await first.restart();
+  expect(app.state.recoveryWarnings.map(({ message }) => message).join()).toContain("另存为新作品");
+  const texts: string[] = [];
+  for (const selection of editableSelections(app.state.workspaceTrees)) {
+    doneValue(await app.state.selectWorkspaceDocument(selection));
+    texts.push(app.state.document);
+  }
+  expect(texts).toContain("雨停了。他推开门。");
+  expect(app.disk.notes.has("last-words")).toBe(false);
+});
 
 test.each(["short", "script", "long"] as const)(
   "a text of a %s whose file is gone can be written again, and ends no run",

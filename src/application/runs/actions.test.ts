@@ -266,6 +266,16 @@ describe("editing a sent prompt", () => {
     expect(contents(await app.restart())).toEqual(["一", "一答", "二改", "新答"]);
   });
 
+  test("frees a work that its start failed to read, as sending does", async () => {
+    const { hooks, device } = hookedFiles();
+    const prepared = await twoTurns(device);
+    hooks.before = (_method, path) => path.includes("/agent/proposals") && failDisk();
+    const app = await prepared.restart();
+    hooks.before = () => {};
+    expect((await app.state.rewritePrompt(edit(app))).status).toBe("done");
+    expect(contents(await app.restart())).toEqual(["一", "一答", "二改", "新答"]);
+  });
+
   test("asks for a reload when nobody can tell which one is on disk", async () => {
     const { hooks, device } = hookedFiles();
     const app = await twoTurns(device);

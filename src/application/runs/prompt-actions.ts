@@ -99,6 +99,8 @@ export function createPromptActions(
     if (!mayBegin("rewrite") || (prompt === "" && attachments.length === 0)) return BUSY;
     try {
       const model = chat.readyModel(get());
+      if (chat.recovery?.isDue()) await chat.recovery.run();
+      if (!mayBegin("rewrite")) return BUSY;
       assertRewriteTarget(get(), request);
       gate.beginRewrite();
       await chat.loadWhatWaitsForReview();

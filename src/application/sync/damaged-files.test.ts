@@ -1,5 +1,6 @@
 // One damaged file ends no sync, reaches no other device, and comes back from the storage.
 import { expect, test } from "vitest";
+import { SYNC_WRITE_INTENT } from "@/storage/sync/write-intent";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { doneValue } from "../../../tests/support/apps/outcome";
 import {
@@ -8,7 +9,9 @@ import {
   damageFiles,
   gone,
   lostFiles,
+  storageOf,
 } from "../../../tests/support/disk/damage";
+import { NO_FAULTS } from "../../../tests/support/disk/faulty-device";
 import { required } from "../../../tests/support/required";
 import { MIXED_MATERIALS } from "../../../tests/support/storage/libraries";
 import { SyncApp, startSyncApps } from "../../../tests/support/sync/apps";
@@ -82,6 +85,55 @@ test.each([
     expect(await lostFiles(next.device.disk, damaged)).toEqual([]);
   },
 );
+
+test.each([
+  ["short", /books\/book_\w+\/quillmere\.json$/, zeroed],
+  ["long", /long-books\/\w+\/long\/index\.json$/, cut],
+] as const)(
+  "a %s whose structure comes back (%s) takes in what was written elsewhere meanwhile",
+  async (kind, file, damage) => {
+    const { a, b } = await startWithWorks(kind);
+    await type(b, "雨夜", "第二稿");
+    await b.sync();
+    const { next } = await restartDamaged(a, file, damage);
+    const keys = (await next.sync()).issues.map(({ key }) => key);
+    expect((await next.sync({ adoption: { side: "remote", keys } })).issues).toEqual([]);
+    for (const app of [next, b]) expect((await app.sync()).issues).toEqual([]);
+    for (const app of [next, b]) await expectText(app, "雨夜", "第二稿");
+  },
+);
+
+test("a structure that came back and is damaged again gives the author the texts again", async () => {
+  const { a } = await startWithWorks("long");
+  const index = /long\/index\.json$/;
+  const { next } = await restartDamaged(a, index, cut);
+  const keys = (await next.sync()).issues.map(({ key }) => key);
+  await next.sync({ adoption: { side: "remote", keys } });
+  await type(next, "雨夜", "第二稿");
+  const { next: again } = await restartDamaged(next, index, cut);
+  const found = again.state.workspaceTrees.filter(({ label }) => label === "找回的文字：雨夜");
+  const texts = [...editableSelections(found)].map(({ title }) => title).join();
+  expect(texts).toContain("第二稿");
+});
+
+test("a lost text comes back beside a document that was created since", async () => {
+  const { a, b } = await startWithWorks("short");
+  await open(a, "雨夜");
+  const { projectId } = required(a.state.activeDocument);
+  const { revision } = doneValue(await a.state.loadWorkspacePlotStructure(projectId, "short"));
+  const stage = { type: "create", title: "伏笔", description: "线索" } as const;
+  doneValue(await a.state.mutateWorkspacePlotStructure(projectId, "short", revision, stage));
+  const { next } = await restartDamaged(a, /books\/book_\w+\/.*\.body\.md$/, gone);
+  const { issues } = await next.sync();
+  const keys = issues.map(({ key }) => key);
+  expect((await next.sync({ adoption: { side: "remote", keys } })).issues).toEqual([]);
+  for (const app of [next, b]) {
+    expect((await app.sync()).issues).toEqual([]);
+    await expectText(app, "雨夜", "第一稿");
+    const titles = [...editableSelections(app.state.workspaceTrees)].map(({ title }) => title);
+    expect(titles).toContain("伏笔");
+  }
+});
 
 test.each([emptied, gone])(
   "a received story whose identity is damaged ends no sync",
@@ -166,3 +218,24 @@ test.each([/device-sync\.json$/, /device-sync-conversations\.json$/])(
     expect(await lostFiles(next.device.disk, damaged)).toEqual([]);
   },
 );
+
+test("a recorded write that the device can't read locks the works until the author gives it up", async () => {
+  const { a } = await startWithWorks("short");
+  const device = a.device.restarted();
+  await device.platform.claimWorkspace();
+  await storageOf(device.disk).backend.write(SYNC_WRITE_INTENT, "{");
+  device.faults = ({ name, path }) =>
+    name === "readText" && path.endsWith(SYNC_WRITE_INTENT) ? "fails" : undefined;
+  const next = await new SyncApp(a.server, device).start();
+  next.state.updateDocument("第二稿");
+  expect(next.state.document).toBe("第一稿");
+  await expect(next.sync()).rejects.toThrow("无法读取的同步写入记录");
+
+  expect(await next.state.isRecordUnreadable("sync")).toBe(true);
+  doneValue(await next.state.setRecordAside("sync"));
+  expect((await next.sync()).issues).toEqual([]);
+  await type(next, "雨夜", "第二稿");
+  device.faults = NO_FAULTS;
+  const text = { path: SYNC_WRITE_INTENT, text: "{" };
+  expect(await lostFiles(device.disk, [text])).toEqual([]);
+});

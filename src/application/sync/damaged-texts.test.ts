@@ -142,6 +142,36 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
     expect((await a.sync()).issues).toEqual([]);
   });
 
+  test("that was edited further up and then cut in half is never sent", async () => {
+    const { a: sound, b } = await startWriters(kind);
+    const type = async (app: SyncApp, text: string) => {
+      app.state.updateDocument(text);
+      await app.state.flushDocument();
+    };
+    const lines = Array.from({ length: 20 }, (_, at) => `第${at}场雪下了一整夜。`);
+    await type(sound, lines.join("\n"));
+    await sound.sync();
+    await b.sync();
+    await type(sound, ["序。", ...lines].join("\n"));
+    const a = await damaged(sound, () => ["序。", ...lines.slice(0, 10)].join("\n"));
+    const [issue] = (await a.sync()).issues;
+    expect(issue).toMatchObject({ message: expect.stringContaining("不完整") });
+    await b.sync();
+    expect(await textIn(b, a)).toBe(lines.join("\n"));
+
+    // What the author does in one save is no damage.
+    await a.sync({ adoption: { side: "remote", keys: [required(issue).key] } });
+    const [first = "", ...others] = lines;
+    for (const own of [[...others, first], ["序。", ...lines.slice(0, 9)], lines]) {
+      await type(a, own.join("\n"));
+      expect((await a.sync()).issues).toEqual([]);
+    }
+    // Nor is a paragraph that is cut out, and pasted at the end after a save.
+    const left = [...lines.slice(1, 5), ...lines.slice(10)];
+    for (const own of [left, [...left, ...lines.slice(5, 10)]]) await type(a, own.join("\n"));
+    expect((await a.sync()).issues).toEqual([]);
+  });
+
   test("that an edit both changes and shortens may be typed on after a restart", async () => {
     let { a } = await startWriters(kind);
     a.state.updateDocument(TEXT.slice(0, 60).replace("他", "她"));

@@ -294,6 +294,7 @@ class SyncRun {
     }
     if (!this.isRequested(key)) return;
     try {
+      if (this.repairedKeys.has(key)) return await this.repair(subject, sides);
       if (await this.settleDamage(subject)) return;
       const plan = await this.plan(subject, sides);
       if (plan !== null) await this.carryOut(plan, subject, sides);
@@ -328,6 +329,18 @@ class SyncRun {
     this.counts.completed++;
     this.counts.downloaded++;
     return true; // the next sync takes in what the other devices have changed
+  }
+
+  /**
+   * Brings a damaged structure back around the texts that are here. They may be older than those of the
+   * other devices, so the next sync compares them with the last version that both had.
+   */
+  private async repair(subject: Subject, sides: Sides): Promise<void> {
+    const item = subject.baseline?.item ?? (await this.plan(subject, sides))?.item;
+    if (!item) return;
+    await this.options.workspace.apply(subject.key, null, item);
+    this.counts.completed++;
+    this.counts.downloaded++;
   }
 
   /** Null when the key got an issue instead. */
@@ -377,11 +390,6 @@ class SyncRun {
       return { ...merged, item: merged.merged, issue: null };
     }
     const whole = adoptSyncItem({ side, key, local, metadata: this.metadata, plan: merged });
-    const last = subject.baseline?.item;
-    // Perhaps only this device has ever uploaded it.
-    if (whole.issue && last && this.repairedKeys.has(key)) {
-      return { ...whole, item: last, issue: null };
-    }
     if (whole.issue || !direction.download || !local || !whole.item) return whole;
     const item = merged.issue ? resolveSyncVersion(merged.issue, whole.item) : merged.item;
     return (await this.isValid(item)) ? { ...whole, item } : whole;

@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { endOfText, endsDamaged, type TextEnd } from "@/domain/core/text/damaged-text";
+import { endOfText, endsDamaged, isCutOff, type TextEnd } from "@/domain/core/text/damaged-text";
 import type { SyncTextNotes } from "@/domain/sync/ports";
 import type { InstantNotes } from "@/platform/platform";
 import { JournaledRecord } from "./journaled-record";
@@ -78,7 +78,8 @@ export class TextNotes {
     for (const { path, before, after } of changes) {
       if (before === after) continue;
       // An author who removes the end may type some of it anew, or take back a part of the removal.
-      const isLeftSo = lengths.get(path) === before.length || endsDamaged(endOfText(after), before);
+      const isCut = isCutOff(after, before) || endsDamaged(endOfText(after), before);
+      const isLeftSo = lengths.get(path) === before.length || isCut;
       const length = isLeftSo ? after.length : undefined;
       if (lengths.get(path) === length) continue;
       isNew = true;

@@ -8,6 +8,7 @@ import {
   type FileTreeBackend,
   type FileTreeEntry,
 } from "@/storage/files/backend/file-tree-backend";
+import { hasCopiedTexts } from "@/storage/files/copied-texts";
 import { CATALOG_KIND_DOMAIN, CATALOG_PROJECT_PARENTS } from "@/storage/files/layout/catalog-paths";
 import { withReason } from "@/storage/files/with-reason";
 import { KnownManifests, openCatalogProjectSafely } from "./opening";
@@ -52,6 +53,7 @@ export async function scanCatalogProjects(
         projects.push({ registration, manifest });
       } else {
         diagnostics.push(diagnostic);
+        if (await hasCopiedTexts(backend, projectPath)) continue;
         warnings.push(`目录“${projectPath}”无法作为有效的技能/素材项目读取。`);
       }
     }

@@ -29,6 +29,7 @@ import {
 import { readLongStructureView } from "@/domain/novels/structure-views";
 import type { WorkspaceDocumentSnapshot } from "@/domain/workspace/snapshots";
 import { workspaceBaseName } from "@/storage/files/backend/file-tree-paths";
+import { hasCopiedTexts } from "@/storage/files/copied-texts";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import {
   LONG_PROJECTS_DIRECTORY,
@@ -255,7 +256,7 @@ export class LongProjectRepository {
   /** Every novel that can be opened; a warning for each that can't. */
   async scan(): Promise<LongProjectScan> {
     const folders = await listWorkFolders(this.options.backend, LONG_PROJECTS_DIRECTORY);
-    const outcomes = new Map<string, LoadedLongProject | string>();
+    const outcomes = new Map<string, LoadedLongProject | string | null>();
     const unreadableIds: string[] = [];
     for (const root of this.records.forOpeningAll(folders.map(({ path }) => path))) {
       outcomes.set(root, await this.openFolder(root, unreadableIds));
@@ -270,11 +271,11 @@ export class LongProjectRepository {
     };
   }
 
-  /** The novel in a folder, or a warning for the author. */
+  /** The novel in a folder, or a warning for the author. Null for a damaged one that they know of. */
   private async openFolder(
     root: string,
     unreadableIds: string[],
-  ): Promise<LoadedLongProject | string> {
+  ): Promise<LoadedLongProject | string | null> {
     const name = workspaceBaseName(root);
     try {
       const novel = await this.records.open(projectRootPath("long", name));
@@ -282,6 +283,7 @@ export class LongProjectRepository {
       if (id === name) return await this.records.complete(name, novel);
       return `长篇目录 ${name} 与清单 ID ${id} 不一致，已跳过注册。`;
     } catch (failure) {
+      if (await hasCopiedTexts(this.options.backend, root)) return null;
       // The backend reports device failures as storage errors; damage has other error classes.
       if (failure instanceof QuillmereError) unreadableIds.push(name);
       return withReason(`无法读取长篇作品：${name}`, failure);

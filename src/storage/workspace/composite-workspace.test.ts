@@ -235,7 +235,8 @@ test.each([
   const before = await textsIn(backend, STORY);
   const { warnings, documents } = await start();
   expect(warnings).toEqual(told.map((text) => expect.stringContaining(text)));
-  await expect(documents.select(SECTION)).rejects.toThrow("编辑已锁定");
+  expect((await documents.select(SECTION)).active.document.selection).toEqual(SECTION);
+  await expect(documents.save(SECTION, "雨停了。")).rejects.toThrow("编辑已锁定");
   expect(await textsIn(backend, STORY)).toEqual(before);
 });
 

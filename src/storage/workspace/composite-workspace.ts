@@ -91,13 +91,17 @@ export class CompositeWorkspaceRepository {
     await this.projects.documents.setConversationAside(selection);
   }
 
-  private copyLostTexts({ trees, catalogScan, formerTitles }: ProjectWorkspaceLoad) {
+  private copyLostTexts({ trees, catalog, catalogScan, formerTitles }: ProjectWorkspaceLoad) {
     const works = trees.map(({ workspaceType, projectId }) =>
       projectRootPath(workspaceType, projectId),
     );
     const libraries = catalogScan.registrations.map(({ projectPath }) => projectPath);
     const known = new Set([...works, ...libraries]);
-    const copying = this.options.lostStructures.copyTexts(known, formerTitles);
+    const titles = new Map(formerTitles);
+    for (const { id, workspaceType, title } of catalog.projects) {
+      titles.set(projectRootPath(workspaceType, id), title);
+    }
+    const copying = this.options.lostStructures.copyTexts(known, titles);
     return copying.catch(() => []); // the next start tries again
   }
 

@@ -1,7 +1,13 @@
+import { bookProjectManifestSchema } from "@/domain/books/manifest";
+import { catalogProjectManifestSchema } from "@/domain/catalog/manifests";
+import { type Schema, safeParse } from "@/domain/core/schema";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
+import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import { TEXTS_COPIED_MARKER } from "@/storage/files/copied-texts";
 import { CATALOG_PROJECT_PARENTS } from "@/storage/files/layout/catalog-paths";
 import {
   CATALOG_PROJECTS_DIRECTORY,
@@ -19,9 +25,17 @@ const LIBRARY_PARENTS: readonly string[] = [
   CATALOG_PROJECT_PARENTS["material-library"],
   CATALOG_PROJECT_PARENTS["skill-library"],
 ];
-const PARENTS = [CATALOG_PROJECTS_DIRECTORY, LONG_PROJECTS_DIRECTORY, ...LIBRARY_PARENTS];
-/** In the folder of a work whose texts have been copied. Sync leaves it out. */
-const COPIED_MARKER = ".quillmere-texts-copied";
+type Structure = Readonly<Record<string, Schema<unknown>>>;
+const LIBRARY_STRUCTURE: Structure = { [PROJECT_MANIFEST_FILE]: catalogProjectManifestSchema };
+/** What must be whole for a work or library to open, by the folder that it is in. */
+const STRUCTURES: Readonly<Record<string, Structure>> = {
+  [CATALOG_PROJECTS_DIRECTORY]: { [PROJECT_MANIFEST_FILE]: bookProjectManifestSchema },
+  [LONG_PROJECTS_DIRECTORY]: {
+    [PROJECT_MANIFEST_FILE]: LongProjectManifestSchema,
+    [LONG_WORKSPACE_INDEX_PATH]: canonicalLongWorkspaceIndexSchema,
+  },
+  ...Object.fromEntries(LIBRARY_PARENTS.map((parent) => [parent, LIBRARY_STRUCTURE])),
+};
 /** Where works keep other files than the author's texts. */
 const OTHER_FOLDERS = new Set(["transactions", "agent", "mobile-legacy", "conversation-data"]);
 
@@ -51,13 +65,12 @@ export class LostStructures {
   ): Promise<readonly string[]> {
     const { backend, syncBlock } = this.options;
     const warnings: string[] = [];
-    for (const parent of PARENTS) {
+    for (const [parent, structure] of Object.entries(STRUCTURES)) {
       const isLibrary = LIBRARY_PARENTS.includes(parent);
       for (const { name, path } of await listWorkFolders(backend, parent)) {
         if (known.has(path) || syncBlock.blocks(path)) continue;
-        const marker = joinWorkspacePath(path, COPIED_MARKER);
-        const isNovel = parent === LONG_PROJECTS_DIRECTORY;
-        if ((await backend.exists(marker)) || !(await this.isDamaged(path, isNovel))) continue;
+        const marker = joinWorkspacePath(path, TEXTS_COPIED_MARKER);
+        if ((await backend.exists(marker)) || !(await this.isDamaged(path, structure))) continue;
         // A library's folder has its title.
         const title = await this.copyFolder(path, titles.get(path) ?? (isLibrary ? name : null));
         if (title === null) continue;
@@ -71,13 +84,12 @@ export class LostStructures {
   }
 
   /** Read anew: what the device failed to read before is not known to be damaged. */
-  private async isDamaged(root: string, isNovel: boolean): Promise<boolean> {
+  private async isDamaged(root: string, structure: Structure): Promise<boolean> {
     const { backend } = this.options;
-    const names = [PROJECT_MANIFEST_FILE, ...(isNovel ? [LONG_WORKSPACE_INDEX_PATH] : [])];
-    for (const name of names) {
+    for (const [name, schema] of Object.entries(structure)) {
       const path = joinWorkspacePath(root, name);
       if (!(await backend.exists(path))) return true;
-      if (jsonIn(await backend.read(path)) === undefined) return true;
+      if (!safeParse(schema, jsonIn(await backend.read(path))).success) return true;
     }
     return false;
   }

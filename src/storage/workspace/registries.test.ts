@@ -94,6 +94,8 @@ test("a damaged registry is restored from its backup in the old order, and the d
     `创作空间及技能/素材注册表已损坏并备份：${backup}`,
     "已使用 catalog-registry.json.bak 恢复注册表。",
   ]);
+  await backend.delete("catalog-registry.json");
+  expect((await start(device)).ids).toEqual(["book_b", "book_a", "longbook_a"]);
 });
 
 testEveryFault("damaged registries lose no work", {

@@ -45,15 +45,13 @@ export class CatalogRegistryFile {
     }
   }
 
-  /** Replaces a damaged file by the backup. Null when neither is usable. */
+  /** Replaces a lost or damaged file by the backup. Null when neither is usable. */
   async readOrRepair(warnings: string[]): Promise<CatalogRegistry | null> {
-    let damaged = false;
-    const stored = await this.file.readOrSetAside((backup) => {
-      damaged = true;
-      warnings.push(`${CATALOG_NAME}已损坏并备份：${backup}`);
-    });
+    const stored = await this.file.readOrSetAside((backup) =>
+      warnings.push(`${CATALOG_NAME}已损坏并备份：${backup}`),
+    );
     if (this.file.isUnread) warnings.push(`${CATALOG_NAME}${UNREAD}`);
-    if (!damaged) return stored;
+    if (stored !== null || this.file.isUnread) return stored;
     const copy = await this.backup.readOrSetAside((backup) =>
       warnings.push(`注册表备份也已损坏，已保留诊断文件：${backup}`),
     );

@@ -87,7 +87,7 @@ export class UnsavedTextJournal {
     this.note.forget();
   }
 
-  /** Saves each entry into its own document, or as a work of its own if that has changed since. */
+  /** Saves each entry into its own document, or as a work of its own if that doesn't take it. */
   async recover(): Promise<TextRecovery> {
     const entries = this.note.read();
     this.mayHaveMissedEntries = entries === null;
@@ -96,8 +96,9 @@ export class UnsavedTextJournal {
     const postponed: JournalEntry[] = [];
     for (const entry of entries) {
       try {
-        const isPlaced = (await this.restore(entry)) || !/\S/.test(entry.content);
-        if (!isPlaced) warnings.add(await this.saveApart(entry));
+        // A damaged or locked work may never take it.
+        const isPlaced = await this.restore(entry).catch(() => false);
+        if (!isPlaced && /\S/.test(entry.content)) warnings.add(await this.saveApart(entry));
       } catch {
         postponed.push(entry);
         warnings.add("上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。");
@@ -166,7 +167,7 @@ export class UnsavedTextJournal {
       formerTitle,
       digestOf(content).slice(0, 16),
     );
-    return `上次退出前的文字与现在的文档对不上，已另存为新作品“${title}”。`;
+    return `上次退出前的文字没能放回原来的文档，已另存为新作品“${title}”。`;
   }
 }
 

@@ -17,7 +17,7 @@ const MESSAGES: Readonly<Record<ReplaceableRecord, string>> = {
   teams: "智能体团队的配置文件已损坏，作品不受影响。可以保留原文件，从默认团队重新开始。",
   analysis: "短篇拆书的资料文件已损坏，作品不受影响。可以保留原文件，重新开始拆书。",
   usage: "用量记录文件已损坏，其他内容不受影响。可以保留原文件，重新开始统计。",
-  sync: "双端同步的设置文件已损坏，作品不受影响。可以保留原文件，然后重新连接同步空间。",
+  sync: "双端同步的记录文件无法读取，作品不受影响。可以保留原文件，然后重新同步；如果设置已丢失，请重新连接同步空间。",
 };
 
 /** For a screen whose record failed to load. It shows nothing while a retry may still help. */

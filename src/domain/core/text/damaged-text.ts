@@ -9,11 +9,6 @@ export function hasDamagedBytes(text: string): boolean {
   return text.includes("\0") || text.endsWith("\ufffd");
 }
 
-/** Whether a text is what an earlier one begins with, or nothing at all. */
-export function isCutOff(text: string, before: string): boolean {
-  return text.length < before.length && before.startsWith(text);
-}
-
 /** How a text ends, which tells later whether it was what another begins with. */
 export interface TextEnd {
   readonly length: number;
@@ -24,6 +19,15 @@ const END_LENGTH = 32;
 
 export function endOfText(text: string): TextEnd {
   return { length: text.length, end: hasDamagedBytes(text) ? "\0" : text.slice(-END_LENGTH) };
+}
+
+/** Whether a text ends where an earlier one went on, or has nothing at all. */
+export function isCutOff(text: string, before: string): boolean {
+  if (before.startsWith(text)) return text.length < before.length;
+  // It was edited further up. A paragraph that was moved to the end leaves the earlier end in the text.
+  const { end } = endOfText(text);
+  const isWithin = end.length === END_LENGTH && before.includes(end);
+  return isWithin && !text.includes(endOfText(before).end);
 }
 
 /** Whether a text that ended so was damaged, when `before` is what it should have been. */

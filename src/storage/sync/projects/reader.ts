@@ -131,9 +131,22 @@ export class SyncProjectReader {
     const found = await (kind === "book"
       ? bookOf(root, files, sideFiles)
       : projectOf(root, kind, files));
-    const project = { ...found, item: await this.validator.validate(found.item) };
+    const project = { ...found, item: await this.validated(found.item) };
     this.projects.set(files, { project, sideFiles });
     return project;
+  }
+
+  /** A text whose file is missing reads as empty, as in the editor. Sync asks before it sends that. */
+  private async validated(item: SyncItem): Promise<SyncItem> {
+    try {
+      return await this.validator.validate(item);
+    } catch (failure) {
+      const paths = failure instanceof SyncItemValidationError ? failure.paths : [];
+      const lost = paths.filter((path) => path.endsWith(".md") && item.files[path] === undefined);
+      if (lost.length === 0) throw failure;
+      const empty = Object.fromEntries(lost.map((path) => [path, ""]));
+      return this.validator.validate({ ...item, files: { ...item.files, ...empty } });
+    }
   }
 
   async readDamaged({ root, kind, localId }: ProjectLocation): Promise<DamagedProject> {

@@ -6,6 +6,7 @@ import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import type { SyncItem } from "@/domain/sync/item";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
+import { TEXTS_COPIED_MARKER } from "@/storage/files/copied-texts";
 import {
   PROJECT_AGENT_RESOURCES_FILE,
   PROJECT_MANIFEST_FILE,
@@ -52,7 +53,13 @@ export function planSyncRepair(item: SyncItem, damaged: DamagedProject): SyncCha
       : localProject(item, null);
   const texts = Object.entries(files).filter(([path]) => path.endsWith(".md"));
   const wanted = { ...item.files, ...records, ...Object.fromEntries(texts) };
-  return { root, writes: changedFiles(wanted, files), deletes: [], removal: null };
+  // If it is damaged again, its texts are copied again.
+  return {
+    root,
+    writes: changedFiles(wanted, files),
+    deletes: [TEXTS_COPIED_MARKER],
+    removal: null,
+  };
 }
 
 /** The manifest comes last: without it, a half-written folder is not taken for a project. */

@@ -43,13 +43,13 @@ export interface ProjectDocumentsOptions {
 export class ProjectDocumentCoordinator {
   constructor(private readonly options: ProjectDocumentsOptions) {}
 
+  /** Works for a locked work too: its texts can be read, though not changed. */
   select(selection: WorkspaceDocumentSelection): Promise<SelectedDocument> {
     const { queue, sessionQueueKey, sessions, now } = this.options;
     return queue.enqueue(sessionQueueKey, async () => {
-      const { active, warnings } = await queue.enqueue(selection.projectId, async () => {
-        this.options.agent.assertMutable(selection.projectId);
-        return this.load(selection);
-      });
+      const { active, warnings } = await queue.enqueue(selection.projectId, () =>
+        this.load(selection),
+      );
       const session = await sessions.save(selectedSession(selection, now()));
       return { session, active, recoveryWarnings: warnings.map(recoveryWarning) };
     });
