@@ -125,7 +125,8 @@ test.each([
   await damageFiles(first.disk, file, DAMAGES.zeroed);
   first.state.updateDocument("雨停了。他推开门。");
   void first.state.flushPending(); // the app is gone before the write
-  const app = await first.restart();
+  const retrying = await first.restart();
+  const app = await retrying.restart();
   expect(app.state.recoveryWarnings.map(({ message }) => message).join()).toContain("另存为新作品");
   const texts: string[] = [];
   for (const selection of editableSelections(app.state.workspaceTrees)) {

@@ -51,7 +51,11 @@ export class WorkspaceGate {
 
   /** Runs a change of the works, after saving what was typed and said. */
   change<T>(task: () => Promise<T>): Promise<Outcome<T>> {
-    return this.run("work-change", () => this.flush().then(task));
+    return this.run("work-change", async () => {
+      await this.reload.retryLockedWork();
+      await this.flush();
+      return task();
+    });
   }
 
   /** Runs a task that writes nothing, and so may overlap with a change. */

@@ -144,7 +144,7 @@ async function writeFirstChapter(month: Month): Promise<void> {
   await showPage(page, "聊天");
   await ask(month, POLISH);
   await button(page, "第一章 雾港 · 正文").click();
-  await page.getByRole("group", { name: "文件差异，新增 1 行，删除 1 行" }).waitFor();
+  await page.getByRole("group", { name: "文件差异，新增 1 行，删除 1 行" }).last().waitFor();
   await button(page, "接受并保存").hover();
   await page.mouse.wheel(0, 1000);
   await expect.poll(() => distanceFromEnd(page)).toBeLessThan(2);

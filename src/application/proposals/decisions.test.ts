@@ -330,3 +330,18 @@ test("what is typed into a continuity file while the agent records the next chap
   expect(typed).toContain("灯灯");
   expect(await app.storedText()).toBe(typed);
 });
+
+test("a ledger record is undone although the author has changed a text that came with it", async () => {
+  const app = await startAgentApp({ work: "long" });
+  await runScript(app, "auto", chaptersWithLedger(2, 2).script);
+  const { selection } = await app.chapter(1);
+  const documentId = selection.documentId.replace(":body", ":handoff");
+  const documentPath = selection.documentPath.replace("body.md", "handoff.md");
+  await app.state.selectWorkspaceDocument({ ...selection, documentId, documentPath });
+  app.state.updateDocument("灯还亮着。");
+  expect(await app.state.discardAgentProposal(app.reservation(-1))).toMatchObject({
+    status: "done",
+  });
+  expect(app.proposals.at(-1)).toMatchObject({ kind: "continuity-commit", status: "applied" });
+  expect(await app.storedText()).toBe("灯还亮着。");
+});

@@ -34,9 +34,6 @@ interface DecisionRequest {
   readonly decidedBy: "author" | "run";
 }
 
-/** The work of a decided proposal, or one that is locked without any. */
-type ReloadedWork = Pick<AgentProposal, "projectId" | "workspaceType"> & { readonly id?: string };
-
 interface ProposalDecisionsOptions {
   readonly store: StoreAccess;
   readonly gate: WorkspaceGate;
@@ -65,7 +62,7 @@ const REFRESH_FAILED: AppError = {
  */
 export class ProposalDecisions {
   private readonly queue = new ProjectOperationQueue();
-  private dueReload: { readonly of: ReloadedWork; readonly recovers: boolean } | null = null;
+  private dueReload: { readonly of: AgentProposal; readonly recovers: boolean } | null = null;
   /** The run that has saved its reply, so that reloads need not wait for it any more. */
   private finishedRunId: string | null = null;
 
@@ -93,14 +90,8 @@ export class ProposalDecisions {
     return this.dueReload?.recovers === true;
   }
 
-  /** Also for a work that a start has locked, because it failed to read what a crash had left. */
   retryRecovery(): Promise<void> {
-    const { store, gate } = this.options;
-    return this.enqueue(() => {
-      const work = this.dueReload?.of ?? store.get().activeDocument;
-      if (work) this.dueReload = { of: work, recovers: true };
-      return gate.whileApplyingProposal(() => this.reloadIfDue());
-    });
+    return this.enqueue(() => this.options.gate.whileApplyingProposal(() => this.reloadIfDue()));
   }
 
   private async request(request: DecisionRequest): Promise<Outcome> {
@@ -213,7 +204,7 @@ export class ProposalDecisions {
     return decision === "discard" || isUnknown || this.loaded(proposal)?.status === "accepting";
   }
 
-  private loaded({ id = "" }: ReloadedWork): AgentProposal | undefined {
+  private loaded({ id }: AgentProposal): AgentProposal | undefined {
     return this.options.store.get().agentProposalState.proposalsById[id];
   }
 
@@ -221,11 +212,12 @@ export class ProposalDecisions {
     const { store, gate } = this.options;
     const { activeRunId } = store.get();
     if (!this.dueReload || (activeRunId !== null && activeRunId !== this.finishedRunId)) return;
-    const { of: work, recovers } = this.dueReload;
+    const { of: proposal, recovers } = this.dueReload;
     this.dueReload = null;
     try {
-      if (!recovers) return await gate.reload.refreshWork(work.projectId, work.workspaceType);
-      await this.recover(work);
+      if (!recovers)
+        return await gate.reload.refreshWork(proposal.projectId, proposal.workspaceType);
+      await this.recover(proposal);
     } catch (failure) {
       store.set({ lastError: recovers ? toAppError(failure) : REFRESH_FAILED });
       // The editor would show a text that is gone, and take no input: offer a reload in its place.
@@ -234,12 +226,12 @@ export class ProposalDecisions {
   }
 
   /** Stays due until it has worked: on a full disk it fails as the decision did. */
-  private async recover(work: ReloadedWork): Promise<void> {
+  private async recover(proposal: AgentProposal): Promise<void> {
     const { gate, loader } = this.options;
-    this.dueReload = { of: work, recovers: true };
+    this.dueReload = { of: proposal, recovers: true };
     await gate.reload.refreshWorkspace();
     if ((await loader.loadConversationState()).status === "failed") return;
-    if (this.loaded(work)?.status !== "accepting") this.dueReload = null;
+    if (this.loaded(proposal)?.status !== "accepting") this.dueReload = null;
     // The locked work has refused what was typed and said, and may still do so.
     await gate.flush().catch((failure) => gate.report(failure));
   }

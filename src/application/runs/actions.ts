@@ -7,7 +7,7 @@ import { WorkspaceRun, type WorkspaceRunOptions } from "./workspace-run";
 
 /** Sending to the writing agent of the open work. */
 export function createGenerationActions(options: WorkspaceRunOptions & PromptActionsOptions) {
-  const { store, conversations, service, loader, decisions, delegated, now } = options;
+  const { store, gate, conversations, service, loader, decisions, delegated, now } = options;
 
   /** Why the open work could not save the prompt. */
   function lockReason(): unknown {
@@ -26,6 +26,7 @@ export function createGenerationActions(options: WorkspaceRunOptions & PromptAct
     recovery: {
       isDue: () => decisions.needsRecovery || lockReason() !== null,
       async run() {
+        await gate.reload.retryLockedWork();
         await decisions.retryRecovery();
         const reason = lockReason();
         if (reason !== null) throw reason;

@@ -22,6 +22,11 @@ export interface WorkspaceReload {
   show(opened: LoadedState): void;
   /** `load` is for a caller that shows more of the loaded workspace than its works. */
   refreshWorkspace(load?: () => Promise<WorkspaceBootstrap>): Promise<void>;
+  /**
+   * Frees the open work after a start that failed to read what a crash had left, and so has locked it.
+   * Never fails: whatever the work keeps refusing says why.
+   */
+  retryLockedWork(): Promise<void>;
   /** Reads one novel again, and everything only when that is not enough. */
   refreshLongProject(projectId: string): Promise<void>;
   /** Reads as little as it takes to show one changed work. */
@@ -90,6 +95,15 @@ export function createWorkspaceReload({
     saveCarriedOver(now);
   }
 
+  async function retryLockedWork(): Promise<void> {
+    try {
+      const { activeDocument } = get();
+      if (activeDocument) service.documents.assertTakesMessages(activeDocument.projectId);
+    } catch {
+      await refreshWorkspace().catch(() => {});
+    }
+  }
+
   async function refreshLongProject(projectId: string): Promise<void> {
     const before = get();
     const open = before.activeDocument?.projectId === projectId ? before.activeDocument : null;
@@ -148,6 +162,7 @@ export function createWorkspaceReload({
   return {
     show: (opened) => show(opened, EMPTY_RUN_STATE),
     refreshWorkspace,
+    retryLockedWork,
     refreshLongProject,
     refreshWork: (projectId, workspaceType) =>
       workspaceType === "long" ? refreshLongProject(projectId) : refreshWorkspace(),

@@ -4,7 +4,7 @@ import { type ConversationFile, ConversationFileStore } from "./file-store";
 
 /** Read-only access to a conversation. */
 export function readConversationFile(
-  backend: FileTreeBackend,
+  backend: Pick<FileTreeBackend, "exists" | "read" | "fileVersion">,
   path: string,
 ): Promise<ConversationFile> {
   const readonly: FileTreeBackend = {

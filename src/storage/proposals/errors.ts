@@ -22,14 +22,8 @@ export class AgentProposalTransactionConflictError extends QuillmereError {
 
 /** The texts have changed in the very lines that a proposal changes or removes. */
 export class ProposalOutdatedError extends AgentProposalTransactionConflictError {
-  /**
-   * `current` is based on the work of today, so that its card shows the difference from that. The
-   * explanation tells of what the card doesn't show, and may be empty.
-   */
-  constructor(
-    readonly current: AgentProposal,
-    readonly explanation = "",
-  ) {
+  /** `current` is based on the work of today, so that its card shows the difference from that. */
+  constructor(readonly current: AgentProposal) {
     super();
   }
 }

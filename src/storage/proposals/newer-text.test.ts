@@ -127,6 +127,7 @@ test("a created chapter that the author has typed in is not undone", async () =>
 test.each([
   ["a document", chapterTarget("chapter_6", "body")],
   ["an index record", lastVolume],
+  ["a plot point that an older novel has stored without a text", objectTarget("arc", "arc_1")],
 ])("a rejected text does not reach %s through the next proposal", async (_what, target) => {
   const run = await novelRun();
   const original = await run.text(target);
@@ -182,11 +183,9 @@ test("a plot stage's description that the author has rewritten needs a confirmat
   const update = { type: "update", stageId: id, title, description: TYPED } as const;
   const { revision } = await manifest();
   await run.storage.changes.mutateBookPlotStructure("book_small", "short", revision, update);
-  expect((await expectConflict(run, proposal)).statusMessage).toContain(
-    `现在的说明“${TYPED}”将改为`,
-  );
+  await expectConflict(run, proposal);
   await run.retry(proposal);
-  expect(await description()).toBe(`新说明\n${TYPED}`);
+  expect(await description()).toBe(`新说明\n\n${TYPED}`);
   await run.undo(proposal);
   expect(await description()).toBe(TYPED);
 });
@@ -196,16 +195,16 @@ const named = (name: string) => ({ name });
 const located = (location: string) => ({ location });
 
 test.each([
-  ["a section", bookRun, section(0), titled, "标题"],
-  ["a plot stage", bookRun, PLOT_STAGE, titled, "标题"],
-  ["a chapter", novelRun, chapterTarget("chapter_6", "body"), titled, "标题"],
-  ["a world entry", novelRun, objectTarget("worldbuilding_item", "worlditem_1"), titled, "标题"],
-  ["a volume", novelRun, lastVolume, titled, "标题"],
-  ["a character", novelRun, characterTarget("character_1", "core_profile"), named, "姓名"],
-  ["an event's place", novelRun, objectTarget("event", "event_5"), located, undefined],
+  ["a section", bookRun, section(0), titled],
+  ["a plot stage", bookRun, PLOT_STAGE, titled],
+  ["a chapter", novelRun, chapterTarget("chapter_6", "body"), titled],
+  ["a world entry", novelRun, objectTarget("worldbuilding_item", "worlditem_1"), titled],
+  ["a volume", novelRun, lastVolume, titled],
+  ["a character", novelRun, characterTarget("character_1", "core_profile"), named],
+  ["an event's place", novelRun, objectTarget("event", "event_5"), located],
 ])(
   "the name of %s that the author has changed too needs a confirmation",
-  async (_what, start, target, meta, label) => {
+  async (_what, start, target, meta) => {
     const run = await start();
     const naming = (name: string): ProposalIntent =>
       target.workspaceType === "long"
@@ -229,8 +228,7 @@ test.each([
     const proposal = await run.stage(naming("新名"));
     await author.approve(await author.stage(naming("作者取的名")));
 
-    const { statusMessage } = await expectConflict(run, proposal);
-    if (label) expect(statusMessage).toBe(`现在的${label}“作者取的名”将改为“新名”。`);
+    await expectConflict(run, proposal);
     expect(await shown()).toContain("作者取的名");
     await run.retry(proposal);
     expect(await shown()).toContain("新名");

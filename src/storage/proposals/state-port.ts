@@ -242,7 +242,7 @@ function failureDecision(failure: unknown): ProposalDecision {
       failure.current;
     return {
       status: "conflict",
-      statusMessage: failure.explanation || "目标已变化，请检查新差异后重试。",
+      statusMessage: "目标已变化，请检查新差异后重试。",
       baseRevisions,
       documentWrites,
       ...(bookOperationBatch && { bookOperationBatch }),

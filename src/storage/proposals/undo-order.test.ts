@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
 import { objectTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { longCreate, longMetaEdit, novelRun } from "../../../tests/support/storage/staging";
+import {
+  deleting,
+  longCreate,
+  longMetaEdit,
+  novelRun,
+} from "../../../tests/support/storage/staging";
 import { smallNovel } from "../../../tests/support/works/small-novel";
 
 const VOLUME = smallNovel().plot.volumes.at(-1)?.id ?? "";
@@ -58,4 +63,39 @@ test("an undo keeps what was changed around its object", async () => {
 
     summary: "新的梗概。",
   });
+});
+
+test("a new volume is undone after the chapter in it, and says so", async () => {
+  const run = await novelRun();
+  const volume = await run.approve(
+    await run.stage(longCreate("volume", "volume_new", { title: "卷" })),
+  );
+  const meta = { title: "章", volume_id: "volume_new" };
+  const chapter = await run.approve(
+    await run.stage(longCreate("chapter_card", "chapter_new", meta)),
+  );
+  await expect(run.undo(volume)).rejects.toThrow(
+    "后来的修改还用到它，无法单独撤销；请先撤回那些修改。",
+  );
+  for (const proposal of [chapter, volume]) await run.undo(proposal);
+  expect(withoutTimes(await run.index())).toBe(withoutTimes(smallNovel()));
+});
+
+test("a delete is undone although a neighbour that it renumbered is gone, and what is gone is not", async () => {
+  const run = await novelRun();
+  const created = await run.approve(
+    await run.stage(longCreate("story_event", "event_new", { title: "事件" })),
+  );
+  const deleted = await run.approve(await run.stage(deleting(objectTarget("event", "event_5"))));
+  await run.undo(created);
+  await run.undo(deleted);
+  expect(withoutTimes(await run.index())).toBe(withoutTimes(smallNovel()));
+
+  const again = await run.approve(
+    await run.stage(longCreate("story_event", "event_again", { title: "事件" })),
+  );
+  const gone = await run.approve(await run.stage(deleting(objectTarget("event", "event_again"))));
+  await expect(run.undo(again)).rejects.toThrow("目标内容在保存后已变化");
+  for (const proposal of [gone, again]) await run.undo(proposal);
+  expect(withoutTimes(await run.index())).toBe(withoutTimes(smallNovel()));
 });

@@ -32,6 +32,8 @@ const entrySchema = v.strictObject({
   content: v.string(),
   /** The digests of the texts that this one may replace. */
   replaces: v.array(v.string()),
+  /** An earlier start has failed to save it. */
+  hasFailed: v.optional(v.literal(true)),
 });
 type JournalEntry = RecordOf<typeof entrySchema>;
 
@@ -96,11 +98,13 @@ export class UnsavedTextJournal {
     const postponed: JournalEntry[] = [];
     for (const entry of entries) {
       try {
-        // A damaged or locked work may never take it.
-        const isPlaced = await this.restore(entry).catch(() => false);
+        const isPlaced = await this.restore(entry).catch((failure) => {
+          if (entry.hasFailed) return false; // a damaged or locked work may never take it
+          throw failure;
+        });
         if (!isPlaced && /\S/.test(entry.content)) warnings.add(await this.saveApart(entry));
       } catch {
-        postponed.push(entry);
+        postponed.push({ ...entry, hasFailed: true });
         warnings.add("上次退出前的文字暂时无法保存，请检查存储空间后重新打开应用。");
       }
     }

@@ -1,6 +1,7 @@
 /**
- * The agent's edits keep every word that it has read, and only add a mark. So a word can go in just
- * two ways: with a delete that was staged after it was written, or because a card has shown that.
+ * Where the author decides, the agent's edits may also drop words that it has read; saved by
+ * themselves, they only add a mark. So a word can go in just two ways: with a delete that was staged
+ * after it was written, or because a card has shown that.
  */
 import assert from "node:assert";
 import { isBlocked } from "@/application/busy-flags";
@@ -28,7 +29,9 @@ async function runAgent(walker: Walker): Promise<void> {
   const { dice } = walker;
   await ensureModel(walker);
   const open = walker.app.activeDocument;
-  if (!open || walker.device.isDead) return;
+  const isWork = walker.works.some(({ projectId }) => projectId === open?.projectId);
+  if (!open || !isWork || walker.device.isDead) return;
+  const approvalMode = dice.chance(35) ? "auto" : "request-approval";
   const targets = await agentTargets(walker.device.disk, open);
   const opened = targets.documents.find(({ documentId }) => documentId === open.documentId);
   let document = (dice.chance(60) && opened) || dice.pick(targets.documents);
@@ -38,12 +41,12 @@ async function runAgent(walker: Walker): Promise<void> {
       if (!document || dice.chance(20)) {
         yield { name: "create", arguments: dice.pick(targets.creations(walker.newTitle())) ?? {} };
       } else {
-        yield* (dice.chance(60) ? edit : remove)(walker, document);
+        const isReviewed = approvalMode === "request-approval";
+        yield* dice.chance(60) ? edit(walker, document, isReviewed) : remove(walker, document);
       }
       if (dice.chance(40)) document = dice.pick(targets.documents);
     } while (dice.chance(45));
   }
-  const approvalMode = dice.chance(35) ? "auto" : "request-approval";
   walker.log.push(`  ${approvalMode}`);
   await keepingTypedWords(walker, () =>
     whileTyping(walker, () =>
@@ -56,12 +59,13 @@ async function runAgent(walker: Walker): Promise<void> {
 }
 
 /** Rewrites the whole text, or changes some of its lines, each in a proposal of its own. */
-function* edit(walker: Walker, { address }: AgentDocument): Script {
+function* edit(walker: Walker, { address }: AgentDocument, mayDrop: boolean): Script {
   const { dice } = walker;
   const words = wordsIn(yield { name: "read", arguments: address });
   const mark = () => `改${walker.newTitle()}。`;
   if (words.length === 0 || dice.chance(30)) {
-    const content = [...words, mark()].join(dice.pick(["", "\n\n"]));
+    const kept = mayDrop ? words.filter(() => dice.chance(80)) : words;
+    const content = [...kept, mark()].join(dice.pick(["", "\n\n"]));
     // A refused read shows no words either, and then nothing may be replaced.
     const allow_overwrite_existing = words.length > 0;
     yield { name: "edit", arguments: { ...address, content, allow_overwrite_existing } };
@@ -73,6 +77,7 @@ function* edit(walker: Walker, { address }: AgentDocument): Script {
       `${word}${mark()}`,
       `${word}\n\n${mark()}`,
       `${mark()}\n\n${word}`,
+      ...(mayDrop ? [mark(), ""] : []),
     ]);
     const replacements = [{ original_text: word, new_text }];
     yield { name: "edit", arguments: { ...address, replacements } };

@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import { composeProposals } from "@/application/compose-proposals";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
+import { canonicalChapterFiles } from "@/domain/novels/files/canonical-chapter-files";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
 import { projectFilePath } from "@/storage/files/layout/project-paths";
@@ -409,6 +410,18 @@ describe("in a novel", () => {
     for (const place of [0, 1]) await approve(place);
     await edit(body, { mode: "metadata", title: "离岛" }, { longMeta: { title: "离岛" } });
     expect(await read(body)).toMatch(/^离岛 · body（/);
+  });
+
+  test("a text whose lines the author has changed since is read as theirs", async () => {
+    const { create, read, write, approve, backend, fileOf } = await openNovel("auto");
+    await create("volume_new", "volume", { title: "潮" });
+    await create("chapter_new", "chapter_card", { title: "归来", volume_id: "volume_new" });
+    for (const place of [0, 1]) await approve(place);
+    const body = long("chapter", "chapter_new", "body");
+    await write(body, "雨停了。");
+    const { path } = canonicalChapterFiles("chapter_new", "").body;
+    await backend.write(fileOf(path), "雪停了。");
+    expect(await read(body)).toMatch(/当前字数：4 字\n\n雪停了。$/);
   });
 
   test("a rejected object is gone from the lists", async () => {

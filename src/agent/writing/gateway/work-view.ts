@@ -136,8 +136,9 @@ export class WorkView {
       writes[0]?.beforeContent === null ? null : await this.readStored(target, false, signal);
     // The run may have renamed the object.
     const title = titleIn(candidate, target) ?? stored?.title ?? target.id;
-    if (stored && writes.length === 0) return this.remembered({ ...stored, title });
     const content = writtenText(stored?.content ?? null, writes);
+    // Also when the author has meanwhile changed the same lines, and no write fits any more.
+    if (stored?.content === content) return this.remembered({ ...stored, title });
     return this.remembered(unsavedText(target, title, content, FROM_PROPOSALS));
   }
 

@@ -32,6 +32,14 @@ it.each([
     "",
     "一\n",
   ],
+  [
+    "the last paragraph, before which another was rejected",
+    "一\n\n甲\n\n二",
+    "一\n\n甲",
+    "一\n\n二",
+    "一",
+  ],
+  ["the end of the last line, which neither has kept", "甲。\n", "乙。丙", "甲。", "乙。丙"],
   ["the same lines in the same way", "一\n二\n三", "壹\n二\n叁", "壹\n二\n三", "壹\n二\n叁"],
   ["all line ends", "一\r\n二\r\n三", "一\r\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
   [
@@ -55,8 +63,14 @@ it.each([
     "假。乙。病。",
   ],
   ["a line that is gone", "一\n二\n三", "一\n贰\n三", "一\n三", "一\n贰\n三"],
-  ["an empty text, where both stay", "", "甲", "乙", "甲\n乙"],
-  ["a last line, of which neither has kept the end", "甲。\n", "乙。丙", "甲。", "乙。丙"],
+  ["an empty text, where both stay", "", "甲", "乙", "甲\n\n乙"],
+  [
+    "an empty text in which two were begun, and are not mixed",
+    "# 章\n\n",
+    "# 章\n\n甲\n\n乙",
+    "# 章\n\n一\n\n二",
+    "# 章\n\n甲\n\n乙\n\n一\n\n二",
+  ],
 ])("tells of a collision: %s", (_, before, after, current, text) => {
   expect(mergeChange(before, after, current)).toEqual({ text, collides: true });
 });

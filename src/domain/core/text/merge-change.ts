@@ -9,11 +9,11 @@ export interface MergedChange {
 /** Carries the change from `before` to `after` over to a text that may have changed since. */
 export function mergeChange(before: string, after: string, current: string): MergedChange {
   if (current === before || current === after) return { text: after, collides: false };
-  // An editor may have rewritten all line ends, which is no change of the author's. With one more
-  // at its end, the last line equals itself when others follow it.
-  const normal = (text: string) => `${text.replaceAll("\r\n", "\n")}\n`;
+  // An editor may have rewritten all line ends, which is no change of the author's. With an empty line
+  // behind it, the last paragraph equals itself when others follow it, or come and go before it.
+  const normal = (text: string) => `${text.replaceAll("\r\n", "\n")}\n\n`;
   const merged = mergeParts(normal(before), normal(after), normal(current), linesOf);
-  const text = merged.text.slice(0, -1);
+  const text = merged.text.replace(/\n{1,2}$/, ""); // each side may have removed one of the two
   return { ...merged, text: current.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text };
 }
 
@@ -47,7 +47,7 @@ function mergeParts(before: string, after: string, current: string, split: Split
 /** What a change leaves of lines that were also changed by others: their other sentences stay. */
 function mergeLines(before: string, ours: string, theirs: string): string {
   const bothBegan = !/\S/.test(before) && ours !== theirs;
-  if (bothBegan) return ours + theirs;
+  if (bothBegan) return `${ours}\n${theirs}`; // as paragraphs of their own
   const { text } = mergeParts(before, ours, theirs, sentencesOf);
   // Each side may have removed another one of two line ends.
   return text === "" || text.endsWith("\n") ? text : `${text}\n`;
@@ -58,11 +58,28 @@ function mergeLines(before: string, ours: string, theirs: string): string {
  * beside it. Texts that differ in too much to be compared are replaced as a whole.
  */
 function hunksTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
-  return (
-    hunksBetween(base, other, ({ length }) => length) ?? [
-      { start: 0, end: base.length, lines: [...other] },
-    ]
-  );
+  const hunks = hunksBetween(base, other, ({ length }) => length);
+  return hunks
+    ? joinedOverEmptyLines(hunks, base)
+    : [{ start: 0, end: base.length, lines: [...other] }];
+}
+
+/**
+ * What begins in an empty place is one hunk, whichever of its empty lines was there before. Otherwise
+ * two texts that were begun there would be mixed, paragraph by paragraph.
+ */
+function joinedOverEmptyLines(hunks: readonly Hunk[], base: readonly string[]): readonly Hunk[] {
+  const joined: Hunk[] = [];
+  for (const hunk of hunks) {
+    const last = joined.at(-1);
+    if (last && base.slice(last.start, hunk.end).every((line) => line === "\n")) {
+      last.lines.push(...base.slice(last.end, hunk.start), ...hunk.lines);
+      last.end = hunk.end;
+    } else {
+      joined.push(hunk);
+    }
+  }
+  return joined;
 }
 
 /** A stretch of the base that one side has changed, or both. */

@@ -1,8 +1,6 @@
-import type { BookProjectManifest } from "@/domain/books/manifest";
+import { titledBookObjects } from "@/domain/books/objects";
 import { byId } from "@/domain/core/lists/by-id";
-import { cutText } from "@/domain/core/text/cut-text";
 import { mergeChange } from "@/domain/core/text/merge-change";
-import { oneLine } from "@/domain/core/text/one-line";
 import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 import { findLongObject, withLongObjectValues } from "@/domain/novels/index-records/objects";
 import {
@@ -19,8 +17,6 @@ interface MergedValues<Batch> {
   readonly batch: Batch;
   /** Whether the author has to see what would be replaced. */
   readonly collides: boolean;
-  /** Tells of the values that the card's previews don't show; may be empty. */
-  readonly explanation: string;
 }
 
 /** Merges a stored batch's values with those of today, which `batch` is based on. */
@@ -28,10 +24,10 @@ export function mergeNewerBookValues(
   stored: BookWorkspaceOperationBatch,
   batch: BookWorkspaceOperationBatch,
 ): MergedValues<BookWorkspaceOperationBatch> {
-  const before = byId(namedObjects(stored.baseManifest));
-  const now = byId(namedObjects(batch.baseManifest));
+  const before = byId(titledBookObjects(stored.baseManifest));
+  const now = byId(titledBookObjects(batch.baseManifest));
   const merges = new Map(
-    namedObjects(stored.resultManifest).map((after) => [
+    titledBookObjects(stored.resultManifest).map((after) => [
       after.id,
       mergeValues(before.get(after.id), after, now.get(after.id)),
     ]),
@@ -41,13 +37,8 @@ export function mergeNewerBookValues(
   );
   return {
     batch: { ...batch, resultManifest: { ...batch.resultManifest, plotStages } },
-    ...outcomeOf([...merges.values()].flatMap(({ collisions }) => collisions)),
+    collides: [...merges.values()].some(({ collides }) => collides),
   };
-}
-
-function namedObjects({ plotStages, characterStructure, draft }: BookProjectManifest) {
-  const characters = characterStructure.format === "list" ? characterStructure.items : [];
-  return [...plotStages, ...characters, ...draft.sections];
 }
 
 /** The same for a novel. */
@@ -56,7 +47,7 @@ export function mergeNewerLongValues(
   batch: LongWorkspaceOperationBatch,
 ): MergedValues<LongWorkspaceOperationBatch> {
   const { base, result } = longProposalIndexViews(stored);
-  const collisions: Collision[] = [];
+  let collides = false;
   let { resultIndex } = batch;
   for (const operation of batch.operations) {
     if (operation.kind !== "edit") continue;
@@ -68,24 +59,12 @@ export function mergeNewerLongValues(
       findLongObject(batch.baseIndex, kind, id),
     );
     resultIndex = withLongObjectValues(resultIndex, kind, id, merged.values);
-    collisions.push(...merged.collisions);
+    collides ||= merged.collides;
   }
-  const typeTitle = (id: string) => byId(resultIndex.characterTypes).get(id)?.title ?? id;
-  const readable = collisions.map((one) =>
-    one.field === "group"
-      ? { ...one, newer: typeTitle(one.newer), next: typeTitle(one.next) }
-      : one,
-  );
-  return { batch: { ...batch, resultIndex }, ...outcomeOf(readable) };
+  return { batch: { ...batch, resultIndex }, collides };
 }
 
 type Fields = Readonly<Record<string, unknown>>;
-
-interface Collision {
-  readonly field: string;
-  readonly newer: string;
-  readonly next: string;
-}
 
 /** The other fields hold one value, and only one side's can stay. */
 const TEXT_FIELDS: ReadonlySet<string> = new Set([
@@ -101,9 +80,10 @@ const TEXT_FIELDS: ReadonlySet<string> = new Set([
 /** The values of one object that both sides have changed. Numbers are orders, which have been merged. */
 function mergeValues(before: Fields = {}, after: Fields = {}, now: Fields = {}) {
   const values: Record<string, string> = {};
-  const collisions: Collision[] = [];
+  let collides = false;
   for (const [field, wanted] of Object.entries(after)) {
-    const [planned, newer] = [before[field], now[field]];
+    // Older novels lack some texts, which read as empty.
+    const [planned = "", newer = ""] = [before[field], now[field]];
     if (typeof wanted !== "string" || typeof planned !== "string" || typeof newer !== "string")
       continue;
     if (new Set([planned, wanted, newer]).size < 3 || field === "updatedAt") continue;
@@ -111,24 +91,7 @@ function mergeValues(before: Fields = {}, after: Fields = {}, now: Fields = {}) 
       ? mergeChange(planned, wanted, newer)
       : { text: wanted, collides: true };
     values[field] = merged.text;
-    if (merged.collides) collisions.push({ field, newer, next: merged.text });
+    collides ||= merged.collides;
   }
-  return { values, collisions };
-}
-
-/** The previews show an index record with all its fields, but nothing of other objects than their texts. */
-const EXPLAINED_FIELDS: Readonly<Record<string, string>> = {
-  title: "标题",
-  name: "姓名",
-  group: "类型",
-  description: "说明",
-};
-
-function outcomeOf(collisions: readonly Collision[]) {
-  const shown = (text: string) => cutText(oneLine(text), 800);
-  const sentences = collisions.flatMap(({ field, newer, next }) => {
-    const label = EXPLAINED_FIELDS[field];
-    return label ? [`现在的${label}“${shown(newer)}”将改为“${shown(next)}”。`] : [];
-  });
-  return { collides: collisions.length > 0, explanation: cutText(sentences.join(""), 2000) };
+  return { values, collides };
 }

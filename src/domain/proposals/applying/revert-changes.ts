@@ -7,23 +7,26 @@ import {
   ProposalTargetChangedError,
 } from "@/domain/proposals/planning/merge/snapshot-changes";
 
+/** Why a change can't be taken back: its own object has changed since, or later changes need it. */
+export type UndoObstacle = "changed" | "needed";
+
 /**
- * The structure without the change from `before` to `after`, or null when what it touched has changed
- * since. All else may differ: other proposals and their undos, and the times that the app writes.
+ * The structure without the change from `before` to `after`, or what is in the way. All that the change
+ * didn't touch may differ: other proposals and their undos, and the times that the app writes.
  */
-export function revertedStructure<T>(
+export function revertedStructure<T extends object>(
   schema: Schema<T>,
   { before, after }: { readonly before: unknown; readonly after: unknown },
   current: T,
   time: string,
-): T | null {
-  if (!stillHolds(before, after, current)) return null;
+): T | UndoObstacle {
+  if (!stillHolds(before, after, current)) return "changed";
   try {
     const reverted = applyProposalSnapshotChanges(after, before, current, time);
     const checked = safeParse(schema, reverted);
-    return checked.success ? checked.output : null;
+    return checked.success ? checked.output : "needed";
   } catch (failure) {
-    if (failure instanceof ProposalTargetChangedError) return null;
+    if (failure instanceof ProposalTargetChangedError) return "changed";
     throw failure;
   }
 }
@@ -40,10 +43,12 @@ function stillHolds(before: unknown, after: unknown, current: unknown): boolean 
   if (Array.isArray(before) && Array.isArray(after) && Array.isArray(current)) {
     const [old, now] = [byKey(before), byKey(current)];
     if (old && now) {
-      // The merge itself compares an entry that was added, before it takes that out again.
       return after.every((entry) => {
         const [former, stored] = [old.get(keyOf(entry)), now.get(keyOf(entry))];
-        return former === undefined || stillHolds(former, entry, stored);
+        // The merge itself compares an entry that was added, before it takes that out again.
+        if (former === undefined) return stored !== undefined;
+        // A neighbour that only got another number may be gone.
+        return stillHolds(former, entry, stored ?? former);
       });
     }
   }

@@ -4,14 +4,14 @@ import {
   type DurableLongOperationBatch,
   longProposalIndexViews,
 } from "@/domain/proposals/batches/durable-batch";
-import { revertedStructure } from "./revert-changes";
+import { revertedStructure, type UndoObstacle } from "./revert-changes";
 
-/** The index without an applied batch, or null when what the batch changed has changed since. */
+/** The index without an applied batch, or what keeps it from being taken back. */
 export function revertedLongIndex(
   batch: DurableLongOperationBatch,
   current: LongWorkspaceIndex,
   time: string,
-): LongWorkspaceIndex | null {
+): LongWorkspaceIndex | UndoObstacle {
   const { base: before, result: after } = longProposalIndexViews(batch);
   return revertedStructure(canonicalLongWorkspaceIndexSchema, { before, after }, current, time);
 }

@@ -1,14 +1,15 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import type { BookWorkspaceOperationBatch } from "@/domain/proposals/book-batch";
-import { revertedStructure } from "./revert-changes";
+import { revertedStructure, type UndoObstacle } from "./revert-changes";
 
-/** The manifest without an applied batch, or null when what the batch changed has changed since. */
+/** The manifest without an applied batch, or what keeps it from being taken back. */
 export function revertedBookManifest(
   { baseManifest: before, resultManifest: after }: BookWorkspaceOperationBatch,
   current: BookProjectManifest,
   updatedAt: string,
-): BookProjectManifest | null {
+): BookProjectManifest | UndoObstacle {
   const changes = { before, after };
   const reverted = revertedStructure(bookProjectManifestSchema, changes, current, updatedAt);
-  return reverted && { ...reverted, revision: current.revision + 1, updatedAt };
+  if (typeof reverted === "string") return reverted;
+  return { ...reverted, revision: current.revision + 1, updatedAt };
 }

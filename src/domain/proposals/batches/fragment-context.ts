@@ -31,8 +31,9 @@ export function longFragmentContext(
 }
 
 /** Lookup tables, built lazily, since most changes need one of them or none. */
-function surroundingsIn({ worldbuilding, plot }: LongWorkspaceIndex) {
+function surroundingsIn({ worldbuilding, characters, plot }: LongWorkspaceIndex) {
   return {
+    characters,
     categoryOfItem: once(() => {
       const categories = worldbuilding.filter((category) => category.format === "list");
       return new Map(categories.flatMap(({ id, items }) => items.map((item) => [item.id, id])));
@@ -56,7 +57,7 @@ type ListedId = readonly [listPath: string, id: string | null | undefined];
 
 function contextOf(
   target: LongTarget,
-  { plot, categoryOfItem, arcOfChapter, threadOf }: ReturnType<typeof surroundingsIn>,
+  { plot, characters, categoryOfItem, arcOfChapter, threadOf }: ReturnType<typeof surroundingsIn>,
 ): readonly ListedId[] {
   const { id } = target;
   switch (target.kind) {
@@ -67,6 +68,7 @@ function contextOf(
     case "character":
       return [
         ["characters", id],
+        ["characterTypes", byId(characters).get(id)?.group],
         ["characterFiles", id],
         ["chapters", target.chapterId],
       ];

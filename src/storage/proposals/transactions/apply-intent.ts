@@ -92,9 +92,7 @@ async function bookWorkspacePlan(
   const files = await currentFiles(options, proposal, bookFilePlan(structure));
   const batch = { ...values.batch, documentWrites: files.documentWrites };
   const current = withCurrentTexts({ ...proposal, bookOperationBatch: batch }, files);
-  if (values.collides || files.collides) {
-    throw new ProposalOutdatedError(current, values.explanation);
-  }
+  if (values.collides || files.collides) throw new ProposalOutdatedError(current);
 
   const text = serializeJson(batch.resultManifest);
   const manifestWrite = await replacingWrite(options, proposal, PROJECT_MANIFEST_FILE, text);
@@ -122,7 +120,7 @@ async function longWorkspacePlan(
   const neighbours = collides ? longOrderContext(batch.baseIndex, batch.resultIndex, 0) : undefined;
   const longOperationBatch = durableLongOperationBatch(batch, neighbours);
   const current = withCurrentTexts({ ...proposal, longOperationBatch }, files);
-  if (collides) throw new ProposalOutdatedError(current, values.explanation);
+  if (collides) throw new ProposalOutdatedError(current);
 
   const novel = await novelRecordWrites(options, proposal, manifest, batch.resultIndex);
   return {
@@ -200,8 +198,12 @@ async function captureProposalUndo(
       continue;
     }
     const written = await revisions.ofText(content);
-    if (expectedContentRevision === null) created.push({ path, expectedContentRevision: written });
-    else overwritten.push(fileWrite(path, written, await textBefore(path)));
+    if (expectedContentRevision === null) {
+      created.push({ path, expectedContentRevision: written });
+    } else if (expectedContentRevision.value !== written.value) {
+      // A commit to the ledger writes texts as they are, and later changes of them don't concern it.
+      overwritten.push(fileWrite(path, written, await textBefore(path)));
+    }
   }
   const removed = await mapConcurrently(fileDeletes, async ({ path }) =>
     restoringWrite(path, await textBefore(path)),

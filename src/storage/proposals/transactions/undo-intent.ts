@@ -2,6 +2,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
+import type { UndoObstacle } from "@/domain/proposals/applying/revert-changes";
 import { revertedLongIndex } from "@/domain/proposals/applying/revert-index";
 import { revertedBookManifest } from "@/domain/proposals/applying/revert-manifest";
 import type { ProposalUndoSnapshot } from "@/domain/proposals/intent";
@@ -50,7 +51,7 @@ async function restoreBook(
   await assertUnchanged(options, applied, { fileWrites: documents, fileDeletes });
   const current = await options.books.loadManifest(batch.workspaceType, applied.projectId);
   const reverted = revertedBookManifest(batch, current, nextLongRevision(current.updatedAt, now));
-  if (!reverted) throw changedSinceApplied();
+  if (typeof reverted === "string") throw notUndoable(reverted);
   const text = serializeJson(reverted);
   const manifestWrite = await replacingWrite(options, applied, PROJECT_MANIFEST_FILE, text);
   return { fileWrites: [...documents, manifestWrite], fileDeletes };
@@ -71,7 +72,7 @@ async function restoreNovel(
   await assertUnchanged(options, applied, { fileWrites: documents, fileDeletes });
   const { manifest, index } = await options.novels.load(applied.projectId);
   const reverted = revertedLongIndex(batch, index, nextLongRevision(index.updatedAt, now));
-  if (!reverted) throw changedSinceApplied();
+  if (typeof reverted === "string") throw notUndoable(reverted);
   const records = await novelRecordWrites(options, applied, manifest, reverted);
   return {
     fileWrites: [...documents, records.indexWrite, records.manifestWrite],
@@ -87,7 +88,7 @@ async function assertUnchanged(
 ): Promise<void> {
   for (const { path, expectedContentRevision } of [...fileWrites, ...fileDeletes]) {
     if (!(await revisions.fileMatches(work, path, expectedContentRevision))) {
-      throw changedSinceApplied();
+      throw notUndoable("changed");
     }
   }
 }
@@ -96,6 +97,11 @@ function nothingToUndo(): QuillmereError {
   return new QuillmereError("configuration", "这项修改没有可用的撤销记录。");
 }
 
-function changedSinceApplied(): QuillmereError {
-  return new QuillmereError("storage", "目标内容在保存后已变化，无法撤销；已保留当前内容。");
+const OBSTACLES: Readonly<Record<UndoObstacle, string>> = {
+  changed: "目标内容在保存后已变化，无法撤销；已保留当前内容。",
+  needed: "后来的修改还用到它，无法单独撤销；请先撤回那些修改。",
+};
+
+function notUndoable(obstacle: UndoObstacle): QuillmereError {
+  return new QuillmereError("storage", OBSTACLES[obstacle]);
 }

@@ -15,6 +15,7 @@ import {
   CONVERSATION_MIGRATION_FILE,
 } from "@/storage/conversations/layout";
 import { isDamagedManifest } from "@/storage/conversations/manifest";
+import { readConversationFile } from "@/storage/conversations/reader";
 import {
   ConversationRepository,
   type ConversationRepositoryOptions,
@@ -48,18 +49,25 @@ export class LegacyConversation {
     }
   }
 
-  /** Whether the device reads every file of the conversation, damaged or not. */
-  async canRead(): Promise<boolean> {
+  /** Whether it can't be read though the device reads every file that is there. */
+  async isDamaged(): Promise<boolean> {
     const { backend } = this.options;
-    try {
-      const blobs = await backend.listStrict(CONVERSATION_DATA_DIRECTORY);
-      for (const path of [PATH, ...blobs.map(({ path }) => path)]) {
-        if (await backend.exists(path)) await backend.read(path);
-      }
-      return true;
-    } catch {
-      return false;
-    }
+    let hasDeviceFailed = false;
+    const exists = (path: string) =>
+      backend.exists(path).catch((failure) => {
+        hasDeviceFailed = true;
+        throw failure;
+      });
+    const read = (path: string) =>
+      backend.read(path).catch(async (failure) => {
+        if (await exists(path)) hasDeviceFailed = true;
+        throw failure;
+      });
+    const fileVersion = async () => null;
+    return readConversationFile({ exists, read, fileVersion }, PATH).then(
+      () => false,
+      () => !hasDeviceFailed,
+    );
   }
 
   /** Keeps an unreadable conversation under other names, so that the next load begins a new one. */

@@ -136,7 +136,7 @@ export class RootContent {
     const loaded = await legacy.bootstrap();
     if (!loaded.isConversationUnreadable) return loaded;
     // What the device fails to read may be whole. Only the author can give that up.
-    if (!(await legacy.canReadConversation())) throw unreadableConversation();
+    if (!(await legacy.isConversationDamaged())) throw unreadableConversation();
     await legacy.setConversationAside();
     const reloaded = await legacy.bootstrap();
     if (reloaded.isConversationUnreadable) throw unreadableConversation();

@@ -126,8 +126,8 @@ export class FileWorkspaceRepository {
     });
   }
 
-  canReadConversation(): Promise<boolean> {
-    return this.withLock(() => this.conversation.canRead());
+  isConversationDamaged(): Promise<boolean> {
+    return this.withLock(() => this.conversation.isDamaged());
   }
 
   setConversationAside(): Promise<void> {

@@ -8,7 +8,7 @@ import { AgentInlineDiff } from "@/ui/diff/agent-inline-diff";
 import { AgentProposalDiff } from "@/ui/diff/agent-proposal-diff";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { ProposalCardHeader, useProposalCardStyles } from "@/ui/messages/proposals/card";
-import { libraryFileChange } from "./file-change";
+import { libraryFileChange, libraryPreview } from "./file-change";
 
 export interface LibraryCardActions {
   readonly onDecide: (decision: LibraryDecision) => void;
@@ -47,9 +47,10 @@ export function LibraryProposalCard({
   const styles = useProposalCardStyles();
   const busy = useAppStore(isLibraryPending);
   const isRunning = useAppStore(isRunActive);
-  const { mutation, status, statusMessage, baseContent, undoSnapshot, discardedAt } = proposal;
+  const { mutation, status, statusMessage, undoSnapshot, discardedAt } = proposal;
   const statusLabel = STATUS_LABELS[discardedAt ? "discarded" : status];
   const { tone } = libraryFileChange(proposal);
+  const preview = libraryPreview(proposal);
   const target = targetOf(proposal);
   const message = status === "accepted" ? "" : statusMessage;
   const decisionLabel = DECISION_LABELS[status];
@@ -91,9 +92,9 @@ export function LibraryProposalCard({
         </View>
       </View>
       {embedded ? (
-        <AgentInlineDiff before={baseContent} after={mutation.text} />
+        <AgentInlineDiff {...preview} />
       ) : (
-        <AgentProposalDiff embedded title="修改预览" before={baseContent} after={mutation.text} />
+        <AgentProposalDiff embedded title="修改预览" {...preview} />
       )}
       {(message !== "" || decisionLabel) && (
         <View style={[styles.section, styles.footer]}>

@@ -2,14 +2,22 @@ import { expect, test } from "vitest";
 import { agentTargetLane, writingAgentTargetSchema } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { type LongObjectKind, longObjects } from "@/domain/novels/index-records/objects";
+import { characterTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
+import { memoryPlatform } from "@/platform/memory/platform";
 import {
+  agentRunOn,
   deleting,
   longCreate,
   longMetaEdit,
   novelRun,
 } from "../../../../tests/support/storage/staging";
+import {
+  putSmallWorks,
+  startProposalStore,
+} from "../../../../tests/support/storage/stored-proposals";
 import { STAGED_AT, sectionEditProposal } from "../../../../tests/support/works/proposals";
+import { smallBook } from "../../../../tests/support/works/small-book";
 import { smallNovel } from "../../../../tests/support/works/small-novel";
 import { createAgentProposalCardModel } from "./card-model";
 import { cardFooterMessage, cardStatusLabel } from "./card-status";
@@ -73,6 +81,35 @@ test("binding a chapter to a plot point is one sentence, and a rename is not", a
   const renamed = await staged({ title: "归航" });
   expect(renamed.impactLines).toContain("更新：归航 · 章卡");
   expect(renamed.title).toBe("改名：归航");
+});
+
+test("a card shows what changes besides texts, against the work as it is now", async () => {
+  const run = await novelRun(smallNovel([]));
+  const character = characterTarget("character_1", "core_profile");
+  const edit = longMetaEdit(character, { name: "林晚", aliases: ["阿灯"], type_id: "passerby" });
+  const proposal = await run.stage(edit);
+  const newer = await agentRunOn(run.storage, "long", run.projectId, "run_2");
+  await newer.approve(await newer.stage(longMetaEdit(character, { name: "沈晚" })));
+  await expect(run.approve(proposal)).rejects.toThrow();
+  const stored = await run.storage.agent.proposals.load("long", run.projectId, proposal.id);
+  expect(modelOf(stored)).toMatchObject({
+    title: "林晚 · 属性",
+    documentPreviews: [
+      { before: "姓名：沈晚\n类型：主角", after: "姓名：林晚\n类型：路人\n别名：阿灯" },
+    ],
+  });
+
+  const device = memoryPlatform();
+  await putSmallWorks(device);
+  const story = await agentRunOn(await startProposalStore(device), "short", "book_small", "run_2");
+  const [{ id = "" } = {}] = smallBook().plotStages;
+  const described = await story.stage({
+    tool: "edit",
+    target: { workspaceType: "short", kind: "plot_stage", id },
+    summary: "改说明",
+    change: { mode: "metadata", description: "先写结局。" },
+  });
+  expect(modelOf(described).documentPreviews).toMatchObject([{ after: "说明：先写结局。" }]);
 });
 
 test("an index record is previewed as text, unless the stored proposal has lost it", async () => {

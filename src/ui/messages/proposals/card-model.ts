@@ -9,6 +9,7 @@ import type {
 import { canDiscardAgentProposal } from "@/domain/proposals/state";
 import { changeTitle } from "./change-title";
 import { chapterProposalObjectLabel, isChapterCompanionInitialization } from "./chapter-labels";
+import { fieldPreviews } from "./field-previews";
 import { type AgentProposalDocumentPreview, longRecordPreviews } from "./record-previews";
 import { proposalTargetLabel, readableSummary, readableWarning } from "./target-labels";
 
@@ -82,9 +83,10 @@ const describeProposal = memoizeWeakly(
         after: write.finalContent,
       }));
     // A new object brings empty documents along, such as the character state of a section.
-    const documentPreviews = [...writePreviews, ...longRecordPreviews(proposal)].filter(
+    const textPreviews = [...writePreviews, ...longRecordPreviews(proposal)].filter(
       ({ before, after }) => before !== after,
     );
+    const properties = fieldPreviews(proposal);
     const objectLabel =
       chapterProposalObjectLabel(proposal) ??
       (named ? proposalTargetLabel(proposal, named) : UNTITLED_CHANGE);
@@ -97,11 +99,12 @@ const describeProposal = memoizeWeakly(
         ? SUPERSEDED_MESSAGE
         : (statusMessage ?? undefined),
       objectLabel,
-      title: changeTitle(proposal, documentPreviews) || objectLabel,
+      title:
+        changeTitle(proposal, textPreviews.length > 0 ? textPreviews : properties) || objectLabel,
       targetLabel: firstTarget ? proposalTargetLabel(proposal, firstTarget) : proposal.targetLane,
       summary: binding ?? readableSummary(proposal, proposal.summary),
       impactLines: binding ? [binding] : impactLines(proposal),
-      documentPreviews,
+      documentPreviews: [...properties, ...textPreviews],
       initializedDocumentLabels: [...companions].map((write) =>
         proposalTargetLabel(proposal, write),
       ),
