@@ -169,6 +169,9 @@ test("a damaged data file is reported and left; once it is gone, presets are edi
   await page.getByText("请先在设置中添加模型").waitFor();
   await button(page, "编辑预设「剧情结构」").click();
   await field(page, "拆书预设系统提示词").fill("只看反转。");
+  await button(page, "关闭编辑预设").click();
+  await page.getByRole("dialog", { name: "放弃未保存的填写？" }).waitFor();
+  await button(page, "取消").click();
   await button(page, "恢复默认内容").click();
   expect(await field(page, "拆书预设系统提示词").inputValue()).toContain("## 核心原则");
   await expectAccessible(page);

@@ -153,18 +153,24 @@ test("a long text never pushes the button that saves it out of a small screen", 
   await field(page, "短篇上下文内容").fill("雨。\n".repeat(300));
   expect(await isInSight("保存短篇上下文")).toBe(true);
   await tab(page, "剧情结构管理").click();
+  await button(page, "放弃填写").click();
   await button(page, "编辑剧情设计").click();
   await field(page, "剧情结构说明").fill("雨。\n".repeat(300));
   expect(await isInSight("保存")).toBe(true);
 });
 
-test("a tap beside the structure closes it, unless a text would be lost", async () => {
+test("no tap takes an unsaved text away unasked", async () => {
   const page = await openStructure(await deviceWithBook());
   await tab(page, "短篇上下文").click();
   const text = field(page, "短篇上下文内容");
   await text.fill("少用副词。");
   await page.mouse.click(5, 5);
   await expectToast(page, "提示：内容尚未保存，窗口保持打开。");
+  for (const leaving of [tab(page, "剧情结构管理"), button(page, "关闭结构管理").last()]) {
+    await leaving.click();
+    await page.getByRole("dialog", { name: "放弃未保存的填写？" }).waitFor();
+    await button(page, "取消").click();
+  }
   expect(await text.inputValue()).toBe("少用副词。");
   await button(page, "保存短篇上下文").click();
   await expectToast(page, "成功：短篇上下文已保存。");

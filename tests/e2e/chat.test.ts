@@ -111,6 +111,14 @@ test("stop keeps the partial reply, and until then the other pages tell of the r
   await shown(page, "已停止生成");
 });
 
+test("a pasted text that is too long for a prompt is cut with a warning", async () => {
+  const { page } = await startChat(await browser.newDevice());
+  await promptField(page).click();
+  await page.keyboard.insertText("雨".repeat(4001));
+  await expectToast(page, /^提醒：消息最多 4,000 字符/);
+  expect(await promptField(page).inputValue()).toHaveLength(4000);
+});
+
 test("a prompt that can't be stored comes back as the draft", async () => {
   const { page, server } = await startChat(await browser.newDevice());
   await promptField(page).fill(" 写一个开头 ");

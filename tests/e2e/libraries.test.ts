@@ -272,6 +272,9 @@ test("a grouped library of many entries is browsed in both trees, and bound to a
   await field(page, "技能库管理智能体系统提示词").fill("只整理，不发挥。");
   await page.getByText("未保存", { exact: true }).waitFor();
   await expectAccessible(page);
+  await button(page, "返回设置").click();
+  await page.getByRole("dialog", { name: "放弃未保存的填写？" }).waitFor();
+  await button(page, "取消").click();
   await button(page, "可用技能").click();
   await button(page, "添加技能").click();
   await field(page, "方法技能名称").fill(" 查重 ");
@@ -289,5 +292,6 @@ test("a grouped library of many entries is browsed in both trees, and bound to a
   const prompt = field(page, "技能库管理智能体系统提示词");
   expect(await prompt.inputValue()).toBe("只整理，不发挥。");
   await button(page, "恢复默认").click();
+  await button(page, "替换为默认").click();
   await expect.poll(() => prompt.inputValue()).not.toBe("只整理，不发挥。");
 }, 180_000);

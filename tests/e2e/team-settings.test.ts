@@ -49,6 +49,9 @@ test("a team is made, given a member, enabled, downloaded and installed again", 
   await expectAccessible(page);
   await page.keyboard.press("Escape");
   expect(await field(page, "成员系统提示词").inputValue()).toBe("你是编辑。\n少用副词。");
+  await button(page, "返回团队列表").click();
+  await page.getByRole("dialog", { name: "放弃未保存的填写？" }).waitFor();
+  await button(page, "取消").click();
   await text(page, "仅纯净模式可用").waitFor();
   await radio(page, "子智能体运行模式：纯净·只读").click();
   await button(page, "独立配置").click();

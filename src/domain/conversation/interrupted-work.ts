@@ -2,6 +2,7 @@ import type { AppError } from "@/domain/core/app-error";
 import type { ChatMessage } from "./chat-message";
 import type { ChatContextCompaction } from "./compaction/context-compaction";
 import type { Conversation } from "./conversation";
+import { finalizeResponseContent } from "./replies/steps";
 
 const INTERRUPTED_CONTEXT_COMPACTION_MESSAGE = "运行中断，上下文压缩未完成。";
 
@@ -54,7 +55,7 @@ export function settleInterruptedCompactions(message: ChatMessage): ChatMessage 
 function settled(message: ChatMessage): ChatMessage {
   const compacted = settleInterruptedCompactions(message);
   if (message.status !== "streaming") return compacted;
-  return { ...compacted, status: "cancelled", error: INTERRUPTED };
+  return { ...finalizeResponseContent(compacted), status: "cancelled", error: INTERRUPTED };
 }
 
 function isUnfinished({ status, contextCompactions }: ChatMessage): boolean {

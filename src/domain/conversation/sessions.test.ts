@@ -103,7 +103,17 @@ test("web search is stored only while it is on", () => {
 test("what was under way when the app ended is settled, and nothing else is touched", () => {
   expect(normalizeInterruptedConversation(chat, T3)).toBe(chat);
   const compaction = { id: "c", status: "running", reason: "manual", createdAt: T1 } as const;
-  const streaming = message("s", { status: "streaming", contextCompactions: [compaction] });
+  const processingSteps = [
+    { id: "response:1", type: "response", content: "先读第一节。", createdAt: T1 },
+    { id: "tool:1", type: "tool", toolCallId: "1", createdAt: T1 },
+    { id: "response:2", type: "response", content: "1. 开头", createdAt: T1 },
+  ] as const;
+  const streaming = message("s", {
+    status: "streaming",
+    content: "先读第一节。1. 开头",
+    contextCompactions: [compaction],
+    processingSteps,
+  });
   const history = [session("old", [b, streaming], T1), session("older", [b], T1)];
   const settled = normalizeInterruptedConversation({ ...chat, history }, T3);
   expect(settled.history[0]).toMatchObject({
@@ -112,6 +122,7 @@ test("what was under way when the app ended is settled, and nothing else is touc
       b,
       {
         status: "cancelled",
+        content: "1. 开头",
         error: { message: "上次执行已中断，已保存的内容已保留。你可以重新发送任务。" },
         contextCompactions: [{ status: "failed", errorMessage: "运行中断，上下文压缩未完成。" }],
       },

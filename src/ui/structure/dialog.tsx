@@ -5,6 +5,7 @@ import { useAppStore } from "@/ui/app-store";
 import { IconButton } from "@/ui/kit/controls/icon-button";
 import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
 import { ModalLayer } from "@/ui/kit/modals/layer";
+import { useAskToLeave } from "@/ui/kit/modals/use-ask-to-leave";
 import { useDelayedFlag } from "@/ui/kit/use-delayed-flag";
 import { useTheme } from "@/ui/theme/provider";
 import { useStructureStyles } from "./styles";
@@ -52,18 +53,32 @@ export function StructureDialog({
             </Text>
           </View>
           {looksBusy && <ActivityIndicator aria-label="保存中" color={colors.muted} />}
-          <IconButton
-            compact
-            icon="close"
-            accessibilityLabel={`关闭${subject}`}
-            disabled={busy}
-            onPress={close}
-          />
+          <CloseButton label={`关闭${subject}`} disabled={busy} onClose={close} />
         </View>
         {children}
         <DoubleTapGuard />
       </View>
     </ModalLayer>
+  );
+}
+
+interface CloseButtonProps {
+  readonly label: string;
+  readonly disabled: boolean;
+  readonly onClose: () => void;
+}
+
+/** A component, since only the layer's children know of its unsaved text. */
+function CloseButton({ label, disabled, onClose }: CloseButtonProps) {
+  const askToLeave = useAskToLeave();
+  return (
+    <IconButton
+      compact
+      icon="close"
+      accessibilityLabel={label}
+      disabled={disabled}
+      onPress={() => askToLeave(onClose)}
+    />
   );
 }
 

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from "react-native";
 import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
+import { useAskToLeave } from "@/ui/kit/modals/use-ask-to-leave";
 import { spacing } from "@/ui/theme/design-tokens";
 
 interface StructureTabsProps<Key extends string> {
@@ -19,6 +20,7 @@ export function StructureTabs<Key extends string>({
   inset = false,
   onSelect,
 }: StructureTabsProps<Key>) {
+  const askToLeave = useAskToLeave();
   return (
     <View style={!inset && styles.bar}>
       <SegmentedControl
@@ -26,7 +28,7 @@ export function StructureTabs<Key extends string>({
         options={tabs.map(({ key, label }) => ({ value: key, label }))}
         value={selected}
         busy={disabled}
-        onChange={onSelect}
+        onChange={(key) => askToLeave(() => onSelect(key))}
       />
     </View>
   );

@@ -110,7 +110,7 @@ export function finishedReply(
   status: keyof typeof STATUS_OF,
   error?: AppError,
 ): ChatMessage {
-  return endedReply(finalizeResponseContent(reply), STATUS_OF[status], error);
+  return endedReply(reply, STATUS_OF[status], error);
 }
 
 /** A summary that was still being written ends with its run. */
@@ -119,7 +119,7 @@ export function endedReply(
   status: Exclude<ChatMessage["status"], "streaming">,
   error?: AppError,
 ): ChatMessage {
-  const { error: _, ...settled } = settleInterruptedCompactions(reply);
+  const { error: _, ...settled } = settleInterruptedCompactions(finalizeResponseContent(reply));
   return { ...settled, status, ...(error && { error }) };
 }
 

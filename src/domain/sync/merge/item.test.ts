@@ -106,6 +106,17 @@ describe("merging items", () => {
   });
 });
 
+it("keeps the changes elsewhere in a text of which one line collides", () => {
+  const base = book({ "a.md": "一\n二\n三" });
+  const local = book({ "a.md": "甲\n二\n三" });
+  const remote = book({ "a.md": "乙\n二\n三\n四" });
+  const versions = [{ deviceName: "乙", item: remote, clock: {} }];
+  const about = { key: "k", title: "", reason: "conflict", message: "" } as const;
+  const issue = { ...syncIssue({ ...about, paths: ["a.md"], local, versions }), base };
+  expect(resolveSyncVersion(issue, local)).toEqual(book({ "a.md": "甲\n二\n三\n四" }));
+  expect(resolveSyncVersion(issue, remote)).toEqual(remote);
+});
+
 it("takes an entry with its text when the chosen side has changed what the other deleted", () => {
   const entries = '{"entries":[{"id":"e"}]}';
   const base = book({ "e.md": "旧", "x.json": entries });

@@ -1,7 +1,7 @@
 import { stableSyncJson } from "@/domain/sync/canonical-json";
 import { isJsonFile, sameSyncContent } from "@/domain/sync/content";
 import type { SyncItem } from "@/domain/sync/item";
-import { mergeSyncText } from "./text";
+import { adoptSyncText, mergeSyncText } from "./text";
 import { CONFLICT, mergeValues } from "./value";
 
 /** The names of conflicts that aren't those of one file. */
@@ -66,7 +66,12 @@ function mergeFile(
   if (local === remote || base === remote) return local;
   if (base === local) return remote;
   if (base === undefined || local === undefined || remote === undefined) return CONFLICT;
-  if (path.endsWith(".md")) return mergeSyncText(base, local, remote) ?? CONFLICT;
+  if (path.endsWith(".md")) {
+    const merged = mergeSyncText(base, local, remote);
+    if (merged !== null || preferred === undefined) return merged ?? CONFLICT;
+    const [chosen, other] = preferred === remote ? [remote, local] : [local, remote];
+    return adoptSyncText(base, chosen, other) ?? CONFLICT;
+  }
   if (!isJsonFile(path)) return CONFLICT;
   const preferredValue: unknown = preferred ? JSON.parse(preferred) : CONFLICT;
   const value = mergeValues(

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { mergeSyncText } from "./text";
+import { adoptSyncText, mergeSyncText } from "./text";
 
 const lines = (letters: string) => [...letters].map((letter) => `${letter}\n`).join("");
 
@@ -18,6 +18,23 @@ it.each([
   const expected = merged === null ? null : lines(merged);
   expect(mergeSyncText(lines(base), lines(local), lines(remote))).toBe(expected);
   expect(mergeSyncText(lines(base), lines(remote), lines(local))).toBe(expected);
+});
+
+it.each([
+  [
+    "the rest of a text whose first line collides",
+    "a\n\nb",
+    "L\n\nb",
+    "R\n\nb\n\nnew",
+    "L\n\nb\n\nnew",
+  ],
+  ["what follows a changed last line", "a\nb", "a\nL", "a\nb\n\nnew", "a\nL\n\nnew"],
+  ["what precedes a changed line", "a\nb", "a\nL", "a\nnew\nb", "a\nnew\nL"],
+  ["only the chosen one of two continuations", "a", "a\n\nL", "a\n\nR", "a\n\nL"],
+  ["only the chosen one of two beginnings", "", "L", "R", "L"],
+  ["a deletion with what was changed in it", "a\nb\nc\nd", "a\nd", "a\nR\nc\nd", "a\nd"],
+])("keeps %s when a side is adopted", (_, base, chosen, other, adopted) => {
+  expect(adoptSyncText(base, chosen, other)).toBe(adopted);
 });
 
 it("keeps carriage returns and a last line without line feed", () => {

@@ -16,6 +16,21 @@ export function mergeSyncText(base: string, local: string, remote: string): stri
   return applyHunks(baseLines, taken);
 }
 
+/**
+ * Keeps the changes of both texts. Where they collide, only the chosen one's. Null when they are too
+ * large.
+ */
+export function adoptSyncText(base: string, chosen: string, other: string): string | null {
+  // With one more line feed, a last line equals itself when others follow it.
+  const [baseLines = [], ...sides] = [base, chosen, other].map((text) => linesOf(`${text}\n`));
+  const [taken, incoming] = sides.map((lines) => hunksBetween(baseLines, lines, lengthOf));
+  if (!taken || !incoming) return null;
+  const kept = incoming.filter((hunk) => !taken.some((own) => collide(own, hunk)));
+  return applyHunks(baseLines, [...taken, ...kept]).slice(0, -1);
+}
+
+const lengthOf = ({ length }: string) => length;
+
 /** Each line keeps its line feed. */
 function linesOf(text: string): readonly string[] {
   return text.match(/[^\n]*\n|[^\n]+/g) ?? [];
@@ -27,6 +42,12 @@ function touch(a: Hunk, b: Hunk): boolean {
   return a.start === a.end || b.start === b.end ? overlap >= 0 : overlap > 0;
 }
 
+/** What is inserted beside a replaced line has its place there. */
+function collide(a: Hunk, b: Hunk): boolean {
+  const isOnePlace = a.start === b.start && a.end === b.end;
+  return isOnePlace || (a.start < b.end && b.start < a.end);
+}
+
 function isSameChange(a: Hunk, b: Hunk): boolean {
   return a.start === b.start && a.end === b.end && a.lines.join("") === b.lines.join("");
 }
@@ -34,7 +55,9 @@ function isSameChange(a: Hunk, b: Hunk): boolean {
 function applyHunks(base: readonly string[], hunks: readonly Hunk[]): string {
   const parts: (readonly string[])[] = [];
   let position = 0;
-  for (const { start, end, lines } of [...hunks].sort((a, b) => a.start - b.start)) {
+  for (const { start, end, lines } of [...hunks].sort(
+    (a, b) => a.start - b.start || a.end - b.end,
+  )) {
     parts.push(base.slice(position, start), lines);
     position = end;
   }

@@ -51,6 +51,7 @@ export function ProfileEditorSheet({
       title={isNew ? "新建预设" : "编辑预设"}
       subtitle={isNew ? undefined : draft.name}
       closeDisabled={busy}
+      unsaved={draft !== initial}
       onClose={onClose}
       footer={
         <>

@@ -69,6 +69,7 @@ export function AnalysisResultSheet({ recordId, disabled, onClose }: AnalysisRes
       action={!record.saved && !draft && editButton}
       footer={editingFooter ?? <SaveToLibrary record={record} disabled={disabled} />}
       closeDisabled={busy}
+      unsaved={draft !== null && draft !== record.result}
       onClose={onClose}
     >
       {draft ? <ResultFields draft={draft} onChange={setDraft} /> : <ResultView record={record} />}

@@ -6,6 +6,7 @@ import { IconButton } from "@/ui/kit/controls/icon-button";
 import { ScreenHeader } from "@/ui/kit/controls/screen-header";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
+import { useConfirmDrop } from "@/ui/kit/modals/use-ask-to-leave";
 import { ModalWindow } from "@/ui/kit/modals/window";
 
 interface AnalysisSheetProps {
@@ -17,6 +18,8 @@ interface AnalysisSheetProps {
   readonly children: ReactNode;
   /** Also ignores the back key. */
   readonly closeDisabled: boolean;
+  /** Closing asks first, since it drops what was typed. */
+  readonly unsaved?: boolean;
   readonly onClose: () => void;
 }
 
@@ -28,6 +31,7 @@ export function AnalysisSheet({
   footer,
   children,
   closeDisabled,
+  unsaved = false,
   onClose,
 }: AnalysisSheetProps) {
   const styles = useAnalysisStyles();
@@ -38,11 +42,12 @@ export function AnalysisSheet({
     paddingBottom: bottom,
     paddingLeft: left,
   };
-  const close = () => {
-    if (!closeDisabled) onClose();
+  const confirmDrop = useConfirmDrop();
+  const close = async () => {
+    if (!closeDisabled && (!unsaved || (await confirmDrop()))) onClose();
   };
   return (
-    <ModalWindow label={title} animation="slide" onClose={close}>
+    <ModalWindow label={title} animation="slide" onClose={() => void close()}>
       <View style={[styles.screen, safeArea]}>
         <KeyboardAvoidingContainer style={styles.fill}>
           <ScreenHeader
@@ -54,7 +59,7 @@ export function AnalysisSheet({
                 icon="close"
                 accessibilityLabel={`关闭${title}`}
                 disabled={closeDisabled}
-                onPress={close}
+                onPress={() => void close()}
               />
             }
           />

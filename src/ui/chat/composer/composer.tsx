@@ -24,6 +24,8 @@ import { useComposerReferences } from "./references/use-references";
 import { SendButton, type SendButtonState } from "./send-button";
 import { ComposerToolbar, type RunChoices } from "./toolbar";
 
+const TOO_LONG = "消息最多 4,000 字符，多出的部分放不进来；长文请存成文件再添加。";
+
 interface ConversationComposerProps {
   /** The page is the one in view. */
   readonly active: boolean;
@@ -72,6 +74,12 @@ export function ConversationComposer(props: ConversationComposerProps) {
   const [attachmentSheetOpen, setAttachmentSheetOpen] = useState(false);
   const hasMessage = !picking && (draft.trim() !== "" || items.length > 0);
 
+  const changeText = (text: string) => {
+    onChangeText(text);
+    // The field has cut off the rest of what was pasted.
+    if (text.length >= COMPOSER_MAX_LENGTH) showWarning(TOO_LONG);
+  };
+
   const send = () => {
     close();
     void attachments.send(onSend);
@@ -117,7 +125,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
             selectionColor={colors.primary}
             textAlignVertical="top"
             value={draft}
-            onChangeText={onChangeText}
+            onChangeText={changeText}
             onSelectionChange={({ nativeEvent }) => onSelectionChange(nativeEvent.selection)}
             onFocus={onFocus}
             onBlur={onBlur}

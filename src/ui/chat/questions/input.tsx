@@ -4,6 +4,7 @@ import type { AgentQuestionItem } from "@/domain/agent/questions/questions";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { control, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { OWN_ANSWER, type QuestionFormState, wantsOwnAnswer } from "./answers";
 import { QuestionOptionRow } from "./option-row";
 
@@ -29,6 +30,7 @@ export function AgentQuestionInput({
   onText,
 }: AgentQuestionInputProps) {
   const styles = useStyles();
+  const reading = useReadingTypography().composer;
   const { id, header, prompt, options, multiSelect } = question;
   const [detailsOf, setDetailsOf] = useState<string | null>(null);
   const chosen = [form.optionIds[id], ...(form.multipleOptionIds[id] ?? [])];
@@ -66,7 +68,7 @@ export function AgentQuestionInput({
           textAlignVertical="top"
           value={form.texts[id] ?? ""}
           onChangeText={onText}
-          style={styles.ownAnswer}
+          style={[styles.ownAnswer, reading]}
         />
       )}
     </View>

@@ -4,7 +4,7 @@ import { useSafeAreaInsets } from "react-native-safe-area-context";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { spacing } from "@/ui/theme/design-tokens";
 import { ModalBackdrop } from "./backdrop";
-import { UnsavedTextContext, useTapBeside } from "./unsaved-text";
+import { UnsavedTextContext, useLeavingLayer } from "./unsaved-text";
 import { ModalWindow } from "./window";
 
 interface ModalLayerProps {
@@ -37,10 +37,10 @@ export function ModalLayer({
     paddingBottom: placement === "center" ? insets.bottom + spacing.lg : 0,
     paddingHorizontal: placement === "center" ? spacing.lg : 0,
   };
-  const { marks, onTapBeside } = useTapBeside(onClose);
+  const { marks, onLeave } = useLeavingLayer(onClose);
   return (
-    <ModalWindow label={label} animation={animation} onClose={onClose}>
-      <ModalBackdrop dimmed label={closeLabel} onPress={onTapBeside} />
+    <ModalWindow label={label} animation={animation} onClose={onLeave}>
+      <ModalBackdrop dimmed label={closeLabel} onPress={onLeave} />
       <KeyboardAvoidingContainer style={styles.container}>
         <View style={[styles.content, padding, placement === "bottom" && styles.bottom]}>
           <UnsavedTextContext value={marks}>{children}</UnsavedTextContext>

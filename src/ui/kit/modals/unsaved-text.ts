@@ -5,8 +5,8 @@ import { useAppToast } from "@/ui/kit/toasts/app-toast";
 export const UnsavedTextContext = createContext<Set<symbol> | null>(null);
 
 /**
- * While `unsaved`, a tap beside the dialog around this form doesn't close it. Its buttons and the
- * way back still do.
+ * While `unsaved`, neither a tap beside the dialog around this form nor the way back closes it.
+ * `useAskToLeave` is for the buttons that would take the form away.
  */
 export function useUnsavedText(unsaved: boolean): void {
   const marks = useContext(UnsavedTextContext);
@@ -18,13 +18,13 @@ export function useUnsavedText(unsaved: boolean): void {
   }, [unsaved, marks]);
 }
 
-/** For the layer: the marks, and what a tap beside its content does. */
-export function useTapBeside(onClose: () => void) {
+/** For the layer: the marks, and what a tap beside its content and the way back do. */
+export function useLeavingLayer(onClose: () => void) {
   const { showInfo } = useAppToast();
   const [marks] = useState(() => new Set<symbol>());
-  const onTapBeside = () => {
+  const onLeave = () => {
     if (marks.size === 0) onClose();
     else showInfo("内容尚未保存，窗口保持打开。");
   };
-  return { marks, onTapBeside };
+  return { marks, onLeave };
 }

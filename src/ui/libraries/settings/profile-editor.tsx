@@ -5,7 +5,10 @@ import type { LibraryAgentProfile } from "@/domain/catalog/agent/settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useConfirmDrop } from "@/ui/kit/modals/use-ask-to-leave";
 import { LIBRARY_WORDS } from "@/ui/libraries/choices";
+import { useLeaveGuard } from "@/ui/settings/creation-defaults/use-leave-guard";
+import { useGoBack } from "@/ui/settings/screen";
 import { SettingsCard } from "@/ui/settings/section";
 import { LibraryManagerSettingsPanel } from "@/ui/teams/settings/manager-panel";
 import { LibraryMethodSkills } from "./method-skills";
@@ -42,6 +45,11 @@ export function LibraryAgentProfileEditor({
   const change = (fields: Partial<LibraryAgentProfile>) =>
     setEdited({ base: stored, draft: { ...draft, ...fields } });
   const { domain } = stored;
+  const isChanged = !sameProfile(draft, stored);
+  const confirmDrop = useConfirmDrop();
+  const allowLeave = useLeaveGuard(isChanged, useGoBack("/settings"), (leave) => {
+    void confirmDrop().then((drops) => drops && allowLeave(leave));
+  });
 
   return (
     <>
@@ -54,7 +62,7 @@ export function LibraryAgentProfileEditor({
             onChange={setTab}
           />
         </View>
-        {!sameProfile(draft, stored) && <Text style={styles.unsaved}>未保存</Text>}
+        {isChanged && <Text style={styles.unsaved}>未保存</Text>}
       </View>
       <SettingsCard>
         <View style={styles.card}>

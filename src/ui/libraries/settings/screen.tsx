@@ -9,6 +9,7 @@ import { currentState, useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { FORM_SCROLL_PROPS } from "@/ui/kit/keyboard/form-scroll-props";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { settingsPage } from "@/ui/settings/page";
 import { SettingsScreen } from "@/ui/settings/screen";
@@ -27,6 +28,7 @@ function LibraryAgentSettingsScreen({ domain }: { readonly domain: CatalogDomain
   const settings = useAppStore((app) => app.librarySettings);
   const pending = useAppStore(isLibraryPending);
   const { showSuccess, showWarning, showError } = useAppToast();
+  const confirm = useConfirm();
   const [loading, setLoading] = useState(true);
   const [saving, setSaving] = useState(false);
   const title = libraryAgentTitle(domain);
@@ -55,6 +57,15 @@ function LibraryAgentSettingsScreen({ domain }: { readonly domain: CatalogDomain
     else void commit(checked.settings);
   };
   const restoreDefaults = () => void commit(settingsWithDefaults(settings, domain));
+  const askToRestore = async () => {
+    const isConfirmed = await confirm({
+      title: "恢复默认配置？",
+      message: "你写的系统提示词和方法技能会被默认内容替换，不能撤销。",
+      confirmLabel: "替换为默认",
+      destructive: true,
+    });
+    if (isConfirmed) restoreDefaults();
+  };
 
   return (
     <SettingsScreen title={title}>
@@ -72,7 +83,7 @@ function LibraryAgentSettingsScreen({ domain }: { readonly domain: CatalogDomain
               busy={busy}
               saving={saving}
               onSave={save}
-              onRestoreDefaults={restoreDefaults}
+              onRestoreDefaults={() => void askToRestore()}
             />
           ) : (
             <View style={styles.stack}>

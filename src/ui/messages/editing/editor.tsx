@@ -6,6 +6,7 @@ import { placeCaret } from "@/ui/kit/forms/place-caret";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
+import { useReadingTypography } from "@/ui/theme/use-reading-typography";
 import { canResend } from "./rules";
 
 interface UserMessageEditorProps {
@@ -27,6 +28,7 @@ export function ConversationUserMessageEditor({
   onSubmit,
 }: UserMessageEditorProps) {
   const styles = useStyles();
+  const reading = useReadingTypography().composer;
   const field = useRef<TextInput>(null);
   const [end] = useState(content.length);
   useEffect(() => {
@@ -43,7 +45,7 @@ export function ConversationUserMessageEditor({
         readOnly={submitting}
         value={content}
         onChangeText={onChange}
-        style={styles.input}
+        style={[styles.input, reading]}
       />
       <View style={styles.buttons}>
         <AppButton compact tone="secondary" label="取消" disabled={submitting} onPress={onCancel} />

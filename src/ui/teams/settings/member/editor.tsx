@@ -9,6 +9,7 @@ import {
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { TeamEnableToggle } from "@/ui/teams/settings/enable-toggle";
 import { TeamHeading } from "@/ui/teams/settings/heading";
@@ -43,6 +44,7 @@ export function TeamMemberEditor({
   const { showWarning } = useAppToast();
   const models = useAppStore((app) => app.modelSettings.models);
   const [draft, setDraft] = useState(member);
+  useUnsavedText(draft !== member || (isNew && member.systemPrompt !== ""));
   const change = (fields: Partial<SubagentDefinition>) =>
     setDraft((latest) => ({ ...latest, ...fields }));
 
