@@ -132,6 +132,11 @@ describe("journaled texts", () => {
     expect((await restart()).recoveryWarnings).toEqual([]);
   });
 
+  test("are kept when their last line only stands within another", async () => {
+    expect(await restartWithOldNotes("雨停了。\n走。", "雨停了。\n他说：走。")).toHaveLength(1);
+    expect(await foundText()).toBe("雨停了。\n走。");
+  });
+
   test("are dropped when the author has only written on", async () => {
     expect(await restartWithOldNotes("雨停\n\n好。", "夜里\n雨停了。\n\n好。他说")).toEqual([]);
   });

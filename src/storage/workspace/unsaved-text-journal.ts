@@ -187,14 +187,21 @@ async function replaceText(
   return true;
 }
 
-/** Whether all lines of a text still stand in another, in their order, perhaps with more between. */
+/** Whether all lines of a text still stand in another, in their order, though perhaps written on. */
 function containsLinesOf(text: string, other: string): boolean {
-  let end = 0;
-  return text.split("\n").every((line) => {
-    const start = other.indexOf(line.trim(), end);
-    end = start + line.trim().length;
-    return start >= 0;
+  const lines = writtenLinesOf(other);
+  let next = 0;
+  return writtenLinesOf(text).every((line) => {
+    while (next < lines.length && !lines[next]?.startsWith(line)) next++;
+    return next++ < lines.length;
   });
+}
+
+function writtenLinesOf(text: string): readonly string[] {
+  return text
+    .split("\n")
+    .map((line) => line.trim())
+    .filter((line) => line !== "");
 }
 
 export function digestOf(text: string): string {

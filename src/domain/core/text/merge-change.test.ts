@@ -39,6 +39,14 @@ it.each([
     "一\n\n二",
     "一",
   ],
+  [
+    "what was begun below the same heading",
+    "# 章\n\n",
+    "# 章\n\n甲\n\n乙",
+    "# 章\n\n一\n\n二\n",
+    "# 章\n\n甲\n\n乙\n\n一\n\n二",
+  ],
+  ["nothing of a text whose paragraphs were all removed", "一\n二\n", "一\n", "二\n", ""],
   ["the end of the last line, which neither has kept", "甲。\n", "乙。丙", "甲。", "乙。丙"],
   ["the same lines in the same way", "一\n二\n三", "壹\n二\n叁", "壹\n二\n三", "壹\n二\n叁"],
   ["all line ends", "一\r\n二\r\n三", "一\r\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
@@ -66,42 +74,52 @@ it.each([
   ["an empty text, where both stay", "", "甲", "乙", "甲\n\n乙"],
   [
     "an empty text in which two were begun, and are not mixed",
-    "# 章\n\n",
-    "# 章\n\n甲\n\n乙",
-    "# 章\n\n一\n\n二",
-    "# 章\n\n甲\n\n乙\n\n一\n\n二",
+    "",
+    "甲\n\n乙\n",
+    "一\n\n二",
+    "甲\n\n乙\n\n一\n\n二\n",
   ],
 ])("tells of a collision: %s", (_, before, after, current, text) => {
   expect(mergeChange(before, after, current)).toEqual({ text, collides: true });
 });
 
-it("lets a run's edits of one text be accepted in any order, and keeps rejected ones out", () => {
-  const original = "一。\n\n二。\n\n三。";
-  const steps = [
-    original,
-    "甲。\n\n二。\n\n三。",
-    "甲。\n\n二。\n\n三。\n\n四。",
-    "甲。\n\n乙。\n\n三。\n\n四。",
-  ];
-  const edits = steps.slice(1).map((after, at) => ({ before: steps[at] ?? "", after }));
-  const orders = [
-    [0, 1, 2],
-    [2, 1, 0],
-    [1, 2, 0],
-    [1, 0, 2],
-  ];
-  for (const order of orders) {
-    for (const accepted of [0, 1, 2, 3, 4, 5, 6, 7]) {
-      const text = order
-        .filter((at) => accepted & (1 << at))
-        .reduce((current, at) => {
-          const { before, after } = edits[at] ?? expect.unreachable();
-          const merged = mergeChange(before, after, current);
-          expect(merged.collides).toBe(false);
-          return merged.text;
-        }, original);
-      const lines = [accepted & 1 ? "甲。" : "一。", accepted & 4 ? "乙。" : "二。", "三。"];
-      expect(text).toBe([...lines, ...(accepted & 2 ? ["四。"] : [])].join("\n\n"));
+it.each(["", "\n", "\n\n"])(
+  "lets a run's edits of one text be accepted in any order, and keeps rejected ones out: %j",
+  (end) => {
+    const original = `一。\n\n二。\n\n三。${end}`;
+    const steps = [
+      original,
+      `甲。\n\n二。\n\n三。${end}`,
+      `甲。\n\n二。\n\n三。\n\n四。${end}`,
+      `甲。\n\n乙。\n\n三。\n\n四。\n\n五。${end}`,
+    ];
+    const edits = steps.slice(1).map((after, at) => ({ before: steps[at] ?? "", after }));
+    const orders = [
+      [0, 1, 2],
+      [2, 1, 0],
+      [1, 2, 0],
+      [1, 0, 2],
+    ];
+    for (const order of orders) {
+      for (const accepted of [0, 1, 2, 3, 4, 5, 6, 7]) {
+        const text = order
+          .filter((at) => accepted & (1 << at))
+          .reduce((current, at) => {
+            const { before, after } = edits[at] ?? expect.unreachable();
+            const merged = mergeChange(before, after, current);
+            expect(merged.collides).toBe(false);
+            return merged.text;
+          }, original);
+        const lines = [accepted & 1 ? "甲。" : "一。", accepted & 4 ? "乙。" : "二。", "三。"];
+        const added = [...(accepted & 2 ? ["四。"] : []), ...(accepted & 4 ? ["五。"] : [])];
+        expect(text).toBe([...lines, ...added].join("\n\n") + end);
+      }
     }
-  }
+  },
+);
+
+it("merges a text with more lines than a call takes arguments", () => {
+  const lines = "字\n".repeat(150_000);
+  const { text } = mergeChange(`${lines}一`, `${lines}二`, `首${lines}一`);
+  expect(text === `首${lines}二`).toBe(true);
 });

@@ -1,3 +1,4 @@
+import { type EndedText, endedText } from "./ended-text";
 import { type Hunk, hunksBetween } from "./hunks";
 
 export interface MergedChange {
@@ -9,11 +10,15 @@ export interface MergedChange {
 /** Carries the change from `before` to `after` over to a text that may have changed since. */
 export function mergeChange(before: string, after: string, current: string): MergedChange {
   if (current === before || current === after) return { text: after, collides: false };
-  // An editor may have rewritten all line ends, which is no change of the author's. With an empty line
-  // behind it, the last paragraph equals itself when others follow it, or come and go before it.
-  const normal = (text: string) => `${text.replaceAll("\r\n", "\n")}\n\n`;
-  const merged = mergeParts(normal(before), normal(after), normal(current), linesOf);
-  const text = merged.text.replace(/\n{1,2}$/, ""); // each side may have removed one of the two
+  if (after === before) return { text: current, collides: false };
+  const [old, own, others] = [endedText(before), endedText(after), endedText(current)];
+  // With an empty line behind it, the last paragraph equals itself when others follow it, or come and
+  // go before it.
+  const spaced = ({ body }: EndedText) => `${body}\n\n`;
+  const merged = mergeParts(spaced(old), spaced(own), spaced(others), linesOf);
+  const end = own.end === old.end ? others.end : own.end;
+  const { body } = endedText(merged.text);
+  const text = body && body + end;
   return { ...merged, text: current.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text };
 }
 
@@ -30,7 +35,7 @@ function mergeParts(before: string, after: string, current: string, split: Split
   let collides = false;
   for (const region of regionsOf(hunksTo(base, split(after)), hunksTo(base, split(current)))) {
     const { own, others } = region;
-    merged.push(...base.slice(position, region.start));
+    merged.push(base.slice(position, region.start).join(""));
     position = region.end;
     const ours = textOf(base, region, own);
     const theirs = textOf(base, region, others);
@@ -41,7 +46,8 @@ function mergeParts(before: string, after: string, current: string, split: Split
     collides ||= ours !== theirs;
     merged.push(split === linesOf ? mergeLines(textOf(base, region, []), ours, theirs) : ours);
   }
-  return { text: [...merged, ...base.slice(position)].join(""), collides };
+  merged.push(base.slice(position).join(""));
+  return { text: merged.join(""), collides };
 }
 
 /** What a change leaves of lines that were also changed by others: their other sentences stay. */
@@ -60,8 +66,30 @@ function mergeLines(before: string, ours: string, theirs: string): string {
 function hunksTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
   const hunks = hunksBetween(base, other, ({ length }) => length);
   return hunks
-    ? joinedOverEmptyLines(hunks, base)
+    ? joinedOverEmptyLines(slidDown(hunks, base), base)
     : [{ start: 0, end: base.length, lines: [...other] }];
+}
+
+/**
+ * A paragraph comes or goes with the empty line before it or with the one behind it. It is always taken
+ * with the latter, so that what two sides add behind the same paragraph has the same place.
+ */
+function slidDown(hunks: readonly Hunk[], base: readonly string[]): readonly Hunk[] {
+  return hunks.map((hunk, at) => {
+    const { start, end, lines } = hunk;
+    const isReplacement = start < end && lines.length > 0;
+    if (isReplacement) return hunk;
+    const moving = [...base.slice(start, end), ...lines];
+    const limit = hunks[at + 1]?.start ?? base.length;
+    let by = 0;
+    while (end + by < limit && base[end + by] === moving[by % moving.length]) by++;
+    const turn = by % moving.length;
+    return {
+      start: start + by,
+      end: end + by,
+      lines: [...lines.slice(turn), ...lines.slice(0, turn)],
+    };
+  });
 }
 
 /**
@@ -73,8 +101,8 @@ function joinedOverEmptyLines(hunks: readonly Hunk[], base: readonly string[]): 
   for (const hunk of hunks) {
     const last = joined.at(-1);
     if (last && base.slice(last.start, hunk.end).every((line) => line === "\n")) {
-      last.lines.push(...base.slice(last.end, hunk.start), ...hunk.lines);
-      last.end = hunk.end;
+      const lines = [...last.lines, ...base.slice(last.end, hunk.start), ...hunk.lines];
+      joined.splice(-1, 1, { start: last.start, end: hunk.end, lines });
     } else {
       joined.push(hunk);
     }
@@ -123,8 +151,8 @@ function textOf(base: readonly string[], { start, end }: Region, hunks: readonly
   const parts: string[] = [];
   let position = start;
   for (const hunk of hunks) {
-    parts.push(...base.slice(position, hunk.start), ...hunk.lines);
+    parts.push(base.slice(position, hunk.start).join(""), hunk.lines.join(""));
     position = hunk.end;
   }
-  return [...parts, ...base.slice(position, end)].join("");
+  return parts.join("") + base.slice(position, end).join("");
 }

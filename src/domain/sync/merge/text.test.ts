@@ -31,7 +31,21 @@ it.each([
   ["what follows a changed last line", "a\nb", "a\nL", "a\nb\n\nnew", "a\nL\n\nnew"],
   ["what precedes a changed line", "a\nb", "a\nL", "a\nnew\nb", "a\nnew\nL"],
   ["only the chosen one of two continuations", "a", "a\n\nL", "a\n\nR", "a\n\nL"],
-  ["only the chosen one of two beginnings", "", "L", "R", "L"],
+  ["only the chosen one of two beginnings", "", "L", "R\n\nR\n", "L"],
+  [
+    "what the chosen side continues, though the other emptied it",
+    "a\n",
+    "a\n\nL\n",
+    "",
+    "a\n\nL\n",
+  ],
+  [
+    "what it continues, though the other wrote it anew",
+    "a\n\nb",
+    "a\n\nb\n\nL",
+    "R",
+    "a\n\nb\n\nL",
+  ],
   ["a deletion with what was changed in it", "a\nb\nc\nd", "a\nd", "a\nR\nc\nd", "a\nd"],
 ])("keeps %s when a side is adopted", (_, base, chosen, other, adopted) => {
   expect(adoptSyncText(base, chosen, other)).toBe(adopted);

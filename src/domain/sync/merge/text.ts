@@ -1,3 +1,4 @@
+import { endedText } from "@/domain/core/text/ended-text";
 import { type Hunk, hunksBetween } from "@/domain/core/text/hunks";
 
 /** Merges two changed texts line by line. Null when the changes collide or are too large. */
@@ -18,15 +19,21 @@ export function mergeSyncText(base: string, local: string, remote: string): stri
 
 /**
  * Keeps the changes of both texts. Where they collide, only the chosen one's. Null when they are too
- * large.
+ * large, or when the chosen one has changed nothing but line ends.
  */
 export function adoptSyncText(base: string, chosen: string, other: string): string | null {
-  // With one more line feed, a last line equals itself when others follow it.
-  const [baseLines = [], ...sides] = [base, chosen, other].map((text) => linesOf(`${text}\n`));
+  const [baseLines = [], ...sides] = [base, chosen, other].map((text) => {
+    const { body } = endedText(text);
+    return linesOf(body && `${body}\n`); // so that a last line equals itself when others follow it
+  });
   const [taken, incoming] = sides.map((lines) => hunksBetween(baseLines, lines, lengthOf));
-  if (!taken || !incoming) return null;
-  const kept = incoming.filter((hunk) => !taken.some((own) => collide(own, hunk)));
-  return applyHunks(baseLines, [...taken, ...kept]).slice(0, -1);
+  if (!taken?.length || !incoming) return null;
+  const kept = incoming.filter(
+    (hunk) => !taken.some((own) => touch(own, hunk) && !isAddedBeside(own, hunk)),
+  );
+  const { body } = endedText(applyHunks(baseLines, [...taken, ...kept]));
+  const text = body + endedText(chosen).end;
+  return chosen.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text;
 }
 
 const lengthOf = ({ length }: string) => length;
@@ -42,10 +49,10 @@ function touch(a: Hunk, b: Hunk): boolean {
   return a.start === a.end || b.start === b.end ? overlap >= 0 : overlap > 0;
 }
 
-/** What is inserted beside a replaced line has its place there. */
-function collide(a: Hunk, b: Hunk): boolean {
-  const isOnePlace = a.start === b.start && a.end === b.end;
-  return isOnePlace || (a.start < b.end && b.start < a.end);
+/** What is inserted beside replaced lines has its place there. */
+function isAddedBeside({ start, end }: Hunk, inserted: Hunk): boolean {
+  const isAtEdge = inserted.start === start || inserted.start === end;
+  return start < end && inserted.start === inserted.end && isAtEdge;
 }
 
 function isSameChange(a: Hunk, b: Hunk): boolean {

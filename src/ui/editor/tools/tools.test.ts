@@ -91,6 +91,14 @@ test("keys typed before the field has another writer's change keep that change",
   expect(author.source.content).toBe("那天夜里。\n推开门。\n雨停了。\n天亮了。门");
 });
 
+test("a key typed over a selection keeps a change that the field doesn't have yet, too", () => {
+  const author = editing("推开门。\n雨");
+  author.changeSelection({ start: 5, end: 6 });
+  author.change({ content: "夜里。\n推开门。\n雨" });
+  author.changeText("推开门。\n雪");
+  expect(author.source.content).toBe("夜里。\n推开门。\n雪");
+});
+
 test("the author can take away at once what another writer has added", () => {
   for (const rest of ["雨", "雨\n"]) {
     const author = editing("雨");

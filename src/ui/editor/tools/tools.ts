@@ -182,10 +182,8 @@ export function createEditorTools(text: EditedText) {
    * change comes without that change, and would undo it.
    */
   function withOthersChanges(typed: string): string {
-    const { fieldTexts, content, selection } = state();
-    // Whoever has selected something since sees the newest text.
-    const mayBeLate = fieldTexts.length > 1 && selection.start === selection.end;
-    const before = mayBeLate ? nearestText(fieldTexts, typed) : undefined;
+    const { fieldTexts, content } = state();
+    const before = fieldTexts.length > 1 ? nearestText(fieldTexts, typed) : undefined;
     return before === undefined ? typed : mergeChange(before, typed, content).text;
   }
 
@@ -211,7 +209,11 @@ export function createEditorTools(text: EditedText) {
       const { selection: known, selectionRequest } = state();
       const isKnown = known.start === selection.start && known.end === selection.end;
       if (isKnown && selectionRequest === null) return;
-      if (isCurrent()) change({ selection, selectionRequest: null });
+      if (!isCurrent()) return;
+      // Whoever selects something sees the newest text.
+      const isRange = selection.start < selection.end;
+      const fieldTexts = isRange ? [state().content] : state().fieldTexts;
+      change({ selection, selectionRequest: null, fieldTexts });
     },
     undo: () => restore("undo"),
     redo: () => restore("redo"),
