@@ -244,7 +244,10 @@ async function confirmDeletion(a: Device, b: Device): Promise<void> {
   await a.press("永久删除", "成功：“废稿”已删除。");
   await button(a.page, "关闭导航").last().click();
   await waitForNoOverlay(a.page);
-  await a.upload();
+  await a.onScreen(async () => {
+    await expectText(a.page, "本机已删除此项，上传会同步删除。");
+    await a.press("上传本机修改（1）", UPLOADED);
+  });
   await b.onScreen(async () => {
     await b.press("下载远端更新（1）", /^提醒：.*1 项未完成/);
     await expectText(b.page, "远端版本已删除此项，采用远端会同步删除；采用本地会保留并上传。");

@@ -1,8 +1,9 @@
 import { writeApprovalBoundary } from "@/agent/writing/prompts/approval";
 import { FINAL_REPLY_RULE } from "@/agent/writing/prompts/book-profiles";
+import { renderPendingChanges } from "@/agent/writing/prompts/pending-proposals";
 import type { LibraryAgentProfile } from "@/domain/catalog/agent/settings";
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
-import type { LibraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
+import type { LibraryProposal, LibraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
 import { MATERIAL_METADATA_AUTHORING_GUIDANCE } from "@/domain/catalog/material-markdown";
 import {
   type ProposalSettlementReport,
@@ -16,6 +17,8 @@ export interface LibraryPromptInput {
   readonly workspace: LibraryAgentWorkspaceSnapshot;
   readonly prompt: string;
   readonly proposalSettlements?: ProposalSettlementReport | undefined;
+  /** Those of the conversation that the author has not decided. */
+  readonly pendingProposals?: readonly LibraryProposal[];
 }
 
 export const LIBRARY_BASE_SYSTEM_PROMPT = [
@@ -52,9 +55,10 @@ export function librarySystemPrompt(
 }
 
 export function libraryUserPrompt(input: LibraryPromptInput): string {
-  const { sessionId, runId, profile, workspace, prompt } = input;
+  const { sessionId, runId, profile, workspace, prompt, pendingProposals = [] } = input;
   const { title, domain, kind, readOnly, projectRevision, activeEntryId } = workspace;
   const revision = projectRevision === undefined ? "" : `；项目版本 ${projectRevision}`;
+  const pending = renderPendingChanges(pendingProposals, ({ mutation }) => mutation.summary);
   const settlements = renderProposalSettlements(input.proposalSettlements);
   return [
     "【本次智能体会话固定上下文】",
@@ -73,6 +77,7 @@ export function libraryUserPrompt(input: LibraryPromptInput): string {
       ({ name, description }) => `- ${name}：${description || "无描述"}`,
     ),
     "需要正文时调用 load_skill；name 可用完整名称或唯一短名。",
+    ...(pending ? ["", "【未决提案（未写入事实）】", pending] : []),
     ...(settlements ? ["", settlements] : []),
     "",
     "【用户当前请求】",

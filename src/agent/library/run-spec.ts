@@ -6,7 +6,7 @@ import type { LibraryWriteApprovalMode } from "@/domain/catalog/library/proposal
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { CustomModelConfig } from "@/domain/models/settings";
-import type { LibraryToolState } from "./tools/state";
+import type { FailedLibraryChange, LibraryToolState } from "./tools/state";
 
 /** One run of a library agent, with its prompts rendered. */
 export interface LibraryAgentRunSpec {
@@ -34,6 +34,8 @@ export interface LibraryAgentRunSpec {
   readonly toolCallPrefix?: string;
   /** Lets the delegated runs of one writing run see each other's changes. */
   readonly sharedState?: LibraryToolState;
+  /** Gives each change once. Absent in a delegated run, which ends when one can't be staged. */
+  readonly takeFailedChanges?: () => readonly FailedLibraryChange[];
 }
 
 export interface AttachedSkill {

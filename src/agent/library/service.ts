@@ -3,16 +3,17 @@ import type { LibraryAgentSettings } from "@/domain/catalog/agent/settings";
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
 import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
 import type { LibraryMutation } from "@/domain/catalog/library/mutation";
-import { libraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
+import { type LibraryProposal, libraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
 import type { LibrarySelection } from "@/domain/catalog/library/selection";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { type LibraryPromptInput, librarySystemPrompt, libraryUserPrompt } from "./prompts";
 import type { LibraryAgentRunSpec, LibraryAgentSession } from "./run-spec";
 import { LibraryProposalStager } from "./stager";
+import type { FailedLibraryChange } from "./tools/state";
 
 /** One prompt of the author in a library's own conversation. */
 export interface LibraryRunInput
-  extends Pick<LibraryPromptInput, "prompt" | "proposalSettlements">,
+  extends Pick<LibraryPromptInput, "prompt" | "proposalSettlements" | "pendingProposals">,
     Pick<
       LibraryAgentRunSpec,
       | "runId"
@@ -29,6 +30,10 @@ export interface LibraryRunInput
   /** Saves what the author has typed, so that a change is checked against the newest text. */
   beforeMutation?(): Promise<void>;
 }
+
+type StagingOutcome =
+  | { readonly type: "proposal"; readonly proposal: LibraryProposal }
+  | { readonly type: "warning"; readonly message: string };
 
 /** Runs a library's agent, one run at a time, and stages the changes that it asks for. */
 export class LibraryManagementService {
@@ -58,11 +63,22 @@ export class LibraryManagementService {
         yield { ...tags, type: "end", status: "cancelled" };
         return;
       }
-      for await (const event of this.session.run(runSpec(input, context, settings), signal)) {
+      const failed: FailedLibraryChange[] = [];
+      const spec = {
+        ...runSpec(input, context, settings),
+        takeFailedChanges: () => failed.splice(0),
+      };
+      for await (const event of this.session.run(spec, signal)) {
         if (!hasTags(event, tags)) continue;
         if (event.type !== "mutation") yield event;
         else if (!signal.aborted) {
-          const outcome = await this.stage(input, event.mutation, event.toolCallId, signal);
+          const { mutation, toolCallId } = event;
+          const outcome = await this.stage(input, mutation, toolCallId, signal);
+          const reason = outcome && failureOf(outcome);
+          if (reason) {
+            const now = await this.libraries.load(selection).catch(() => ({ context }));
+            failed.push({ mutation, reason, workspace: now.context });
+          }
           if (outcome) yield { ...tags, ...outcome };
         }
       }
@@ -81,15 +97,22 @@ export class LibraryManagementService {
     mutation: LibraryMutation,
     toolCallId: string,
     signal: AbortSignal,
-  ) {
+  ): Promise<StagingOutcome | null> {
     try {
       await input.beforeMutation?.();
       const proposal = await this.stager.stage(input, mutation, toolCallId, signal);
-      return proposal && ({ type: "proposal", proposal } as const);
+      return proposal && { type: "proposal", proposal };
     } catch (failure) {
-      return { type: "warning", message: toAppError(failure).message } as const;
+      return { type: "warning", message: toAppError(failure).message };
     }
   }
+}
+
+/** Why a change is neither saved nor waiting for the author. */
+function failureOf(outcome: StagingOutcome): string | undefined {
+  if (outcome.type === "warning") return outcome.message;
+  const { status, statusMessage } = outcome.proposal;
+  return status === "conflict" || status === "error" ? statusMessage : undefined;
 }
 
 function runSpec(

@@ -181,24 +181,25 @@ function declareToolChanges(
   return toolsAdded.length + toolsRemoved.length > 0 ? [declaring, ...added] : added;
 }
 
-const MOST_IN_A_ROW = 5;
+const MOST_REPEATS = 5;
 
 /**
- * Ends a run whose model sends one and the same call again and again, as a weak one does when it is
- * refused. A refusal need not be an error, but a call that changes something has other details each
- * time.
+ * Ends a run whose model goes round in circles, as a weak one does when it is refused: it sends the
+ * same call again, or reads the text before each attempt. A refusal need not be an error, but a call
+ * that changes something has other details each time.
  */
 class RepetitionCheck {
-  private last = "";
-  private count = 0;
+  /** How often each turn has come since the last one that was new. */
+  private readonly counts = new Map<string, number>();
 
-  /** Throws when too many replies in a row have made the same calls and got the same results. */
+  /** Throws when the same calls have got the same results too often, and nothing new came between. */
   observe(reply: AssistantMessage, results: readonly ToolResultMessage[]): void {
     const calls = toolCallsOf(reply).map(({ name, arguments: given }) => [name, given]);
-    const answers = results.map(({ content, details }) => [content, details]);
-    const turn = calls.length > 0 ? JSON.stringify([calls, answers]) : "";
-    this.count = turn !== "" && turn === this.last ? this.count + 1 : 1;
-    this.last = turn;
-    if (this.count >= MOST_IN_A_ROW) throw new Error(failureTexts.sameCalls);
+    if (calls.length === 0) return;
+    const turn = JSON.stringify([calls, results.map(({ content, details }) => [content, details])]);
+    if (!this.counts.has(turn)) for (const known of this.counts.keys()) this.counts.set(known, 0);
+    const count = (this.counts.get(turn) ?? 0) + 1;
+    this.counts.set(turn, count);
+    if (count >= MOST_REPEATS) throw new Error(failureTexts.sameCalls);
   }
 }

@@ -71,7 +71,19 @@ test("the same call with the same result ends the run at the fifth time in a row
   await agent.prompt("go");
   expect(model.state.callCount).toBe(10);
   const { message } = safeAgentMessageError({ errorMessage: agent.state.errorMessage });
-  expect(message).toMatch(/^模型连续 5 次发出同样的工具调用/);
+  expect(message).toMatch(/^模型反复发出同样的工具调用/);
+});
+
+test("calls that take turns and bring nothing new end the run as well", async () => {
+  const calls = (...numbers: number[]) =>
+    numbers.map((n) => callsReply([{ name: "a", arguments: { n } }]));
+  const round = calls(1, 2, 3);
+  const replies = [round, round, round, round, calls(4), round, round, round, round, calls(1)];
+  const tools = [testTool("a", { execute: async () => toolText("未修改") })];
+  const { agent, model } = scriptedAgent([...replies.flat(), "unused"], { tools });
+  await agent.prompt("go");
+  expect(model.state.callCount).toBe(26);
+  expect(agent.state.errorMessage).toBeDefined();
 });
 
 test.each(["sequential", "parallel"] as const)(

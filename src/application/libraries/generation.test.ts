@@ -55,6 +55,18 @@ describe("a proposal", () => {
     expect(JSON.stringify(app.server.requests.at(-1)?.body)).toContain("已撤销，已恢复修改前内容");
   });
 
+  test("is named to the agent while it waits, and no more once it is decided", async () => {
+    const { app, id } = await startWithProposal();
+    const nextRequest = async () => {
+      app.server.reply("好。");
+      doneValue(await app.state.sendLibraryPrompt("再补一句", ASK));
+      return String(app.server.requests.at(-1)?.body?.messages.at(-1)?.content);
+    };
+    expect(await nextRequest()).toMatch(/还在等用户决定.*\n- .*「雨夜」的正文追加变更/);
+    doneValue(await app.state.approveLibraryProposal(id));
+    expect(await nextRequest()).not.toContain("还在等用户决定");
+  });
+
   test("is in conflict with what the author has typed since, saved or not", async () => {
     const { app, entry, id } = await startWithProposal();
     app.state.updateLibraryDocument("我的");
@@ -110,6 +122,25 @@ test("during a run the author can type and approve, but not undo or leave", asyn
   expect(app.state).toMatchObject({ libraryDraft: "我的", librarySaveState: "saved" });
   end.open();
 });
+
+test.each([ASK, AUTO])(
+  "an agent hears that its change was refused, and can make it anew (%j)",
+  async (mode) => {
+    const { app } = await startLibraryApp();
+    const [read, edit] = appendToEntry("又一句");
+    const typeFirst = () => {
+      app.state.updateLibraryDocument("我的");
+      return edit;
+    };
+    const readOnceRefused = () => app.until(({ lastError }) => lastError).then(() => read);
+    app.server.reply(read, typeFirst, readOnceRefused, edit, "写好了。");
+    doneValue(await app.state.sendLibraryPrompt("补一句", mode));
+    expect(app.toolResults()[2]).toMatch(/^【修改没有成功】\n.*版本已变化.*\n\n我的$/s);
+    expect(openLibraryOf(app).proposals.map(({ mutation }) => mutation.text)).toEqual([
+      "我的\n\n又一句",
+    ]);
+  },
+);
 
 test("text typed while an approved change lands is kept, and a reopen frees the author", async () => {
   const { hooks, device } = hookedFiles();
@@ -183,6 +214,26 @@ describe("when the disk fails", () => {
     expect(errors).toContain("当前编辑未保存，智能体变更暂未进入审阅。");
     expect(openLibraryOf(app).proposals).toEqual([]);
     expect(app.state.libraryDraft).toBe("我的");
+  });
+
+  test("a new entry that could not be staged can be created again", async () => {
+    const { app, fail, repair } = await startFailing(/transactions/);
+    const place = { stage_id: "other", title: "灯塔", name: "灯塔", description: "写海时" };
+    const create = toolCall("create_material_entry", place);
+    const typeAndCreate = () => {
+      fail();
+      app.state.updateLibraryDocument("我的");
+      return create;
+    };
+    const createAgain = async () => {
+      await app.until(({ lastError }) => lastError?.message.includes("暂未进入审阅"));
+      repair();
+      return create;
+    };
+    app.server.reply(typeAndCreate, createAgain, "写好了。");
+    doneValue(await app.state.sendLibraryPrompt("加一条", ASK));
+    expect(app.toolResults()[1]).toMatch(/^【修改没有成功】\n- 《灯塔》.*\n已生成创建素材条目/s);
+    expect(openLibraryOf(app).proposals).toHaveLength(1);
   });
 });
 
@@ -311,4 +362,14 @@ test("a delegated change is loaded after a restart and decided in the work's cha
   doneValue(await app.state.decideDelegatedLibraryProposal(reference, "discard"));
   expect((await storedLibrary(app, entry)).document.content).toBe("旧文");
   expect(app.state.delegatedLibraryLoadingIds).toEqual([]);
+});
+
+test("the writing agent is told what the author has decided on a delegated change", async () => {
+  const { first: app, reference } = await startWithDelegatedChange();
+  doneValue(await app.state.decideDelegatedLibraryProposal(reference, "reject"));
+  app.server.reply("好。");
+  doneValue(await app.state.sendPrompt("继续"));
+  expect(JSON.stringify(app.server.requests.at(-1)?.body?.messages.at(-1))).toContain(
+    "《雨夜》（已生成素材条目「雨夜」的正文追加变更）：用户已拒绝，未写入",
+  );
 });

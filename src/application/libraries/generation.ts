@@ -40,6 +40,7 @@ export function createLibraryGeneration(
       selection: workspace.document.selection,
       assistantMessageId: exchange.replyId,
       runSettings: settingsForSelectedModel(input.model, exchange.request.runSettings),
+      pendingProposals: workspace.proposals.filter(({ status }) => status === "pending"),
       ...(proposalSettlements && { proposalSettlements }),
     };
     const { conversation, attachmentContextNotice } = exchange;

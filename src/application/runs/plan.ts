@@ -2,6 +2,7 @@ import { openConversation } from "@/application/conversation/open-chat";
 import type { AppState } from "@/application/state";
 import { resolveRunWebSearch } from "@/application/web-search/state";
 import type { AgentRunSettings, WritingAgentRunRequest } from "@/domain/agent/run-request";
+import { libraryProposalSettlementCandidates } from "@/domain/catalog/library/settlements";
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { withHistoryOmission } from "@/domain/conversation/compaction/records";
@@ -18,6 +19,7 @@ import { findModelConfig } from "@/domain/models/settings-changes";
 import {
   agentProposalSettlementCandidates,
   collectProposalSettlements,
+  type SettlementCandidates,
 } from "@/domain/proposals/settlements";
 import type { RunState } from "./state";
 
@@ -75,8 +77,10 @@ export function planRun(state: AppState, input: RunInput, ids: RunIds): RunPlan 
     documentLength: document.content.length,
     ...(workspace && { generationTarget: workspace }),
   });
-  const candidates = agentProposalSettlementCandidates(state.agentProposalState.proposalsById);
-  const proposalSettlements = collectProposalSettlements(input.earlierMessages, candidates);
+  const proposalSettlements = collectProposalSettlements(
+    input.earlierMessages,
+    settlementCandidates(state),
+  );
   return {
     ...exchange,
     request: {
@@ -91,6 +95,17 @@ export function planRun(state: AppState, input: RunInput, ids: RunIds): RunPlan 
       contextTruncated: document.truncated,
       attachmentContextNotice,
     },
+  };
+}
+
+/** Of the work's proposals, and of those that the run's library managers have made. */
+function settlementCandidates(state: AppState): SettlementCandidates {
+  const ofWork = agentProposalSettlementCandidates(state.agentProposalState.proposalsById);
+  const delegated = Object.values(state.delegatedLibraryProposals);
+  const ofLibraries = libraryProposalSettlementCandidates(delegated);
+  return (message) => {
+    const proposalIds = message.libraryProposalRefs?.map(({ id }) => id) ?? [];
+    return [...ofWork(message), ...ofLibraries({ ...message, proposalIds })];
   };
 }
 

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { allConversationMessages } from "@/domain/conversation/sessions";
+import { editableSelections } from "@/storage/workspace/session-recovery";
 import { latch } from "../../../tests/support/apps/agent";
 import { doneValue } from "../../../tests/support/apps/outcome";
 import { FULL_DISK, failingReads, NO_FAULTS } from "../../../tests/support/disk/faulty-device";
@@ -111,6 +112,39 @@ describe("two whole apps", { timeout: 60_000 }, () => {
         app.state.catalogLibraries?.materials,
       ];
       for (const holder of holders) expect(JSON.stringify(holder)).toMatch(/"甲".*"乙"|"乙".*"甲"/);
+    }
+  });
+
+  test("keep what both wrote when one brings back a text that the other has deleted", async () => {
+    const { a, b } = await startSyncApps();
+    await a.write("long", "灯塔", TEXT);
+    for (const app of [a, b]) await app.sync();
+    const { projectId } = openDocument(a);
+    const { revision, worldbuilding } = doneValue(
+      await a.state.loadWorkspaceLongStructure(projectId),
+    );
+    const [deleted, kept] = worldbuilding.map(({ id }) => id);
+    const open = async ({ state }: SyncApp, categoryId: string | undefined) => {
+      const selections = [...editableSelections(state.workspaceTrees)];
+      const found = selections.find(({ documentId }) => documentId.includes(`${categoryId}:`));
+      doneValue(await state.selectWorkspaceDocument(required(found)));
+    };
+    await open(b, deleted);
+    b.state.updateDocument("乙写的。");
+    const deletion = { type: "delete-worldbuilding", categoryId: required(deleted) } as const;
+    doneValue(await a.state.mutateWorkspaceLongStructure(projectId, revision, deletion));
+    await open(a, kept);
+    a.state.updateDocument("甲写的。");
+    await a.sync();
+
+    const keys = (await b.sync()).issues.map(({ key }) => key);
+    expect((await b.sync({ adoption: { side: "local", keys } })).issues).toEqual([]);
+    await a.sync();
+    for (const app of [a, b]) {
+      await open(app, deleted);
+      expect(app.state.document).toBe("乙写的。");
+      await open(app, kept);
+      expect(app.state.document).toBe("甲写的。");
     }
   });
 

@@ -49,7 +49,7 @@ export function collectProposalSettlements(
   const lastPrompt = messages.findLast(({ role }) => role === "user");
   const threshold = lastPrompt ? timeOf(lastPrompt.createdAt) : Number.NEGATIVE_INFINITY;
   const settled = messages
-    .filter(({ role, proposalIds }) => role === "assistant" && proposalIds.length > 0)
+    .filter(({ role }) => role === "assistant")
     .flatMap((message) => candidatesOf(message))
     .flatMap(({ settlement, settledAt }) =>
       settlement && timeOf(settledAt) > threshold ? [settlement] : [],

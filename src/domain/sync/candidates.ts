@@ -83,6 +83,12 @@ export function newestOf<Version extends { readonly revision: SyncRevision }>(
   );
 }
 
+/** Whether the devices have published the item's deletion, and nothing that is newer. */
+export function isDeletionPublished(candidates: readonly SyncCandidate[]): boolean {
+  const newest = newestOf(candidates);
+  return newest.length > 0 && newest.every(({ revision }) => revision.files === null);
+}
+
 /** The newest state that this device and all fresh candidates have seen, if there is just one. */
 export function commonSyncAncestor(
   baseline: SyncBaseline | undefined,

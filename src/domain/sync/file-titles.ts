@@ -68,6 +68,8 @@ function novelTitles(item: SyncItem): Titles {
   );
   const titles = new Map<string, string>();
   if (!manifest.success || !index.success) return titles;
+  for (const { recordFile } of index.output.ledger.commits)
+    titles.set(recordFile.path, "连续性账本");
   const collect = (nodes: readonly WorkspaceTreeNode[], above: readonly string[]) => {
     for (const { label, document, children } of nodes) {
       const labels = [...above, label];

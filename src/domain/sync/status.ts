@@ -88,6 +88,8 @@ export const syncStatusSchema = v.strictObject({
       dirty: v.boolean(),
       /** Changed on another device. */
       remoteDirty: v.boolean(),
+      /** Which side's change is a deletion. Absent when neither is, or both are. */
+      deletedOn: v.exactOptional(v.picklist(["local", "remote"])),
     }),
   ),
   issues: v.array(syncIssueSchema),

@@ -1,7 +1,7 @@
 // Showing the versions of an issue, and settling it for one of them.
 import { isRecord } from "@/domain/core/is-record";
 import { ownMember } from "./canonical-json";
-import { isJsonFile, sameSyncContent } from "./content";
+import { BOOKKEEPING_MEMBERS, isJsonFile, sameSyncContent } from "./content";
 import type { SyncItem } from "./item";
 import { ITEM_CONFLICT, mergeSyncItems } from "./merge/item";
 import { entityIdOf } from "./merge/value";
@@ -47,7 +47,9 @@ function commonPart(value: unknown, other: unknown): unknown {
     });
   }
   if (!isRecord(value) || !isRecord(other)) return value;
-  const common = Object.entries(value).filter(([name]) => Object.hasOwn(other, name));
+  const common = Object.entries(value).filter(
+    ([name]) => Object.hasOwn(other, name) && !BOOKKEEPING_MEMBERS.has(name),
+  );
   return Object.fromEntries(
     common.map(([name, member]) => [name, commonPart(member, ownMember(other, name))]),
   );

@@ -69,6 +69,19 @@ describe("the first sync", () => {
     expect(b.forgottenWorks).toEqual([STORY]);
   });
 
+  it("announces no work that was deleted elsewhere before", async () => {
+    const { a, b } = await syncedDevices(story);
+    a.items.delete(STORY);
+    const deletion = { key: STORY, dirty: true, deletedOn: "local" };
+    expect((await a.service.status()).items).toMatchObject([deletion]);
+    await a.sync();
+    b.metadata = null;
+    b.items.clear();
+    await b.join();
+    const message = "本机 0 项，网盘 0 项；按作品身份合并，同名的不同作品会分别保留。";
+    expect((await b.service.sync()).issues).toMatchObject([{ message, paths: [] }]);
+  });
+
   it.each([
     ["the same work", story, []],
     ["another text under the same id", { ...story, title: "别名" }, [{ paths: ["作品"] }]],

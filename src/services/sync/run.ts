@@ -1,6 +1,7 @@
 import {
   indexSyncCandidates,
   isBaselinePublished,
+  isDeletionPublished,
   isNewTo,
   newestOf,
   type SyncCandidate,
@@ -164,7 +165,7 @@ class SyncRun {
     const index = indexSyncCandidates(devices, excludedKeys);
     const subjects = this.subjectsOf(locals, index, new Set(excludedKeys));
     if (!this.metadata.firstSyncConfirmed) {
-      this.askToConfirmFirstSync(subjects, locals.size, index.size);
+      this.askToConfirmFirstSync(subjects, locals.size);
       await this.store({ pendingIssues: state.issues });
       return [];
     }
@@ -261,13 +262,17 @@ class SyncRun {
       .sort((a, b) => rank(a) - rank(b));
   }
 
-  private askToConfirmFirstSync(subjects: readonly Subject[], local: number, remote: number): void {
+  private askToConfirmFirstSync(all: readonly Subject[], local: number): void {
+    const stored = all.filter(
+      ({ candidates }) => candidates.length > 0 && !isDeletionPublished(candidates),
+    );
+    const subjects = all.filter((subject) => subject.local || stored.includes(subject));
     const preview = syncIssue({
       key: FIRST_SYNC_KEY,
       title: "首次同步预览",
       token: FIRST_SYNC_KEY,
       reason: "first-sync",
-      message: `本机 ${local} 项，网盘 ${remote} 项；按作品身份合并，同名的不同作品会分别保留。`,
+      message: `本机 ${local} 项，网盘 ${stored.length} 项；按作品身份合并，同名的不同作品会分别保留。`,
       paths: subjects.map(({ title }) => title),
     });
     this.state.issues = [preview, ...this.state.issues];

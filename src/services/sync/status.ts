@@ -1,4 +1,8 @@
-import { indexSyncCandidates, isBaselinePublished } from "@/domain/sync/candidates";
+import {
+  indexSyncCandidates,
+  isBaselinePublished,
+  isDeletionPublished,
+} from "@/domain/sync/candidates";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { type SyncIssue, type SyncMetadata, syncIssue } from "@/domain/sync/metadata";
 import { redactSyncIssue } from "@/domain/sync/models/secrets";
@@ -95,6 +99,13 @@ function itemRows(
     const isLost =
       baseline !== undefined &&
       (!isBaselinePublished(baseline, candidates) || isReportedDamaged(key, baseline, reporters));
-    return { ...row, dirty: upload || isLost, remoteDirty: download };
+    const isDeletedHere = upload && local === null;
+    const isDeletedThere = download && isDeletionPublished(candidates);
+    return {
+      ...row,
+      dirty: upload || isLost,
+      remoteDirty: download,
+      ...(isDeletedHere !== isDeletedThere && { deletedOn: isDeletedHere ? "local" : "remote" }),
+    };
   });
 }

@@ -6,6 +6,7 @@ import type { SyncStatus } from "@/domain/sync/status";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { SyncAdoptionButtons } from "./adoption-buttons";
 import { SyncIssueCard } from "./issue-card";
+import { pendingDeletionNote } from "./issue-texts";
 import { firstSyncIssue, syncPresentation } from "./status/presentation";
 import { useSyncStyles } from "./styles";
 
@@ -56,18 +57,23 @@ function PendingChanges({ status, pending, resolve }: SyncChangesPanelProps) {
   return cards.map(({ heading, items }) => (
     <View key={heading} style={styles.card}>
       <Text style={styles.title}>{heading}</Text>
-      {items.map(({ key, title, dirty, remoteDirty }) => (
-        <View key={key} style={styles.actions}>
-          <Text style={styles.text}>{title}</Text>
-          {dirty && remoteDirty && (
-            <SyncAdoptionButtons
-              title={title}
-              pending={pending}
-              resolve={(side) => resolve(key, side)}
-            />
-          )}
-        </View>
-      ))}
+      {items.map((item) => {
+        const { key, title, dirty, remoteDirty } = item;
+        const note = pendingDeletionNote(item);
+        return (
+          <View key={key} style={styles.actions}>
+            <Text style={styles.text}>{title}</Text>
+            {note !== null && <Text style={styles.muted}>{note}</Text>}
+            {dirty && remoteDirty && (
+              <SyncAdoptionButtons
+                title={title}
+                pending={pending}
+                resolve={(side) => resolve(key, side)}
+              />
+            )}
+          </View>
+        );
+      })}
     </View>
   ));
 }

@@ -3,7 +3,7 @@ import type { SyncItem } from "@/domain/sync/item";
 import { type SyncIssue, syncIssue } from "@/domain/sync/metadata";
 import { IDLE_SYNC_PROGRESS, type SyncProgress, type SyncStatus } from "@/domain/sync/status";
 import { DEFAULT_CONNECTION_DRAFT, JIANGUOYUN_ENDPOINT, readJoinCode } from "./connection/draft";
-import { deletionNote, issueSubject } from "./issue-texts";
+import { deletionNote, issueSubject, pendingDeletionNote } from "./issue-texts";
 import { conversationEntries, conversationMessages } from "./scope/entries";
 import { syncPresentation } from "./status/presentation";
 import { syncProgressPresentation } from "./status/progress";
@@ -66,21 +66,34 @@ test("an issue names what it is about, and says which button deletes", () => {
   });
   const noteOf = (local: SyncIssue["local"], remote: SyncIssue["local"], base = local) => {
     const versions = [{ deviceName: "书房", item: remote, clock: {} }];
-    const paths = ["a.md", "b.md"];
-    return deletionNote({ ...issue("雨"), local, versions, paths, base });
+    return deletionNote({ ...issue("雨"), local, versions, paths: ["quillmere.json"], base });
   };
   expect(noteOf(book(both), book(both))).toBeNull();
   expect(noteOf(book(both), null)).toMatch(/^远端版本已删除此项，采用远端会同步删除/);
   expect(noteOf(null, book(both), book(one))).toMatch(/^本机已删除此项，采用远端会恢复它/);
   expect(noteOf(null, book(both))).toBeNull();
   expect(noteOf(book(both), book(one))).toMatch(/^远端已删除b.md，采用远端会同步删除/);
-  expect(noteOf(book(one), book(both))).toMatch(/^本机已删除b.md，采用远端会恢复/);
+  expect(noteOf(book(one), book(both), book(both))).toMatch(/^本机已删除b.md，采用远端会恢复/);
 
   const waiting = { ...issue("雨", "unsupported"), paths: ["skill-library:x"] };
   const library = { ...item("skill-library:x"), title: "文风" };
   expect(issueSubject(waiting, [library])).toBe("涉及资料库：文风");
   expect(issueSubject({ ...waiting, paths: ["a.md"] }, [library])).toBe("涉及文件：a.md");
   expect(issueSubject({ ...waiting, paths: ["作品"] }, [library])).toBeNull();
+
+  const versions = [{ deviceName: "书房", item: { ...book(one), title: "雪" }, clock: {} }];
+  const renamed = { ...issue("雨"), paths: ["作品名称"], local: book(one), versions };
+  expect(issueSubject(renamed, [])).toBe("涉及文件：作品名称（远端为“雪”）");
+});
+
+test("a deletion that waits is told from an edit", () => {
+  const noteOf = (dirty: boolean, remoteDirty: boolean, deletedOn: "local" | "remote") =>
+    pendingDeletionNote({ ...item("雨", dirty, remoteDirty), deletedOn });
+  expect(pendingDeletionNote(item("雨", true, true))).toBeNull();
+  expect(noteOf(true, false, "local")).toBe("本机已删除此项，上传会同步删除。");
+  expect(noteOf(false, true, "remote")).toBe("远端已删除此项。");
+  expect(noteOf(true, true, "local")).toMatch("采用本地会同步删除");
+  expect(noteOf(true, true, "remote")).toMatch("采用远端会同步删除");
 });
 
 test.each<[Partial<SyncStatus>, string, string]>([

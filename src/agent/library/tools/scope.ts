@@ -3,7 +3,12 @@ import type { LibraryToolState } from "./state";
 
 export type LibraryToolSpec = Pick<
   LibraryAgentRunSpec,
-  "workspace" | "profile" | "sharedState" | "attachedSkills" | "writeApprovalMode"
+  | "workspace"
+  | "profile"
+  | "sharedState"
+  | "attachedSkills"
+  | "writeApprovalMode"
+  | "takeFailedChanges"
 >;
 
 /** What the tools of one run share. They run one at a time, so nothing here needs a lock. */

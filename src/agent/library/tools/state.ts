@@ -1,5 +1,6 @@
 // The working copy of a library that one run's tools read and change in place.
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
+import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 
 export interface LibraryToolState {
   readonly entries: LibraryToolEntry[];
@@ -31,6 +32,14 @@ export interface LibraryToolEntry extends LibraryToolOverview {
 export interface EarlierToolState {
   readonly workspace: LibraryAgentWorkspaceSnapshot;
   readonly state: LibraryToolState;
+}
+
+/** A change that its tool has reported as submitted, and that could not be staged or saved. */
+export interface FailedLibraryChange {
+  readonly mutation: LibraryMutation;
+  readonly reason: string;
+  /** The library as it is without the change. */
+  readonly workspace: LibraryAgentWorkspaceSnapshot;
 }
 
 export function createLibraryToolState(workspace: LibraryAgentWorkspaceSnapshot): LibraryToolState {

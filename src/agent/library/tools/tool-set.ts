@@ -3,6 +3,7 @@ import { libraryAllowedStageIds } from "@/domain/catalog/library/stages";
 import { buildCreateTool } from "./create";
 import { buildEditTool } from "./edit";
 import { buildEditOverviewTool } from "./edit-overview";
+import { tellingOfFailedChanges } from "./failed-changes";
 import { buildListTool } from "./list";
 import { buildLoadSkillTool } from "./load-skill";
 import { buildReadTool } from "./read";
@@ -30,5 +31,5 @@ export function buildLibraryAgentTools(spec: LibraryToolSpec): readonly AgentToo
     seen: new Set(),
   };
   const builders = workspace.readOnly ? READ_TOOLS : [...READ_TOOLS, ...WRITE_TOOLS];
-  return builders.map((build) => build(scope));
+  return builders.map((build) => tellingOfFailedChanges(build(scope), scope));
 }

@@ -57,7 +57,7 @@ const SERVER_RULES: readonly Rule[] = [
     words: /repeating a tool call/,
     code: "protocol",
     message:
-      "模型连续 5 次发出同样的工具调用，每次结果都一样，没有进展，运行已停止。已经完成的修改都保留着；请换一个模型，或把要求说得更具体后重试。",
+      "模型反复发出同样的工具调用，每次结果都一样，没有进展，运行已停止。已经完成的修改都保留着；请换一个模型，或把要求说得更具体后重试。",
   },
   {
     // Google answers a wrong key with 400 and the last of these.

@@ -91,6 +91,8 @@ function structureInText(value: unknown, types: readonly unknown[]): unknown {
 
 function coerceWithUnionSchema(value: unknown, variants: readonly unknown[]): unknown {
   if (variants.some((variant) => accepts(variant, value))) return value;
+  // Where a text may stand, a blank one was left blank: null would clear the field.
+  if (value === "" && variants.some((variant) => record(variant).type === "string")) return value;
   for (const variant of variants) {
     const coerced = coerceWithJsonSchema(value, variant);
     if (accepts(variant, coerced)) return coerced;

@@ -15,6 +15,7 @@ const parameters = Type.Object({
   scores: Type.Optional(Type.Object({}, { additionalProperties: Type.Number() })),
   note: Type.Optional(Type.String()),
   arc_ids: Type.Optional(Type.Array(Type.String({ pattern: "^arc_" }))),
+  arc_id: Type.Optional(Type.Union([Type.String({ pattern: "^arc_" }), Type.Null()])),
   mark: Type.Optional(Type.Object({ label: Type.Optional(Type.String({ minLength: 1 })) })),
   pair: Type.Optional(Type.Tuple([Type.Number(), Type.Boolean()])),
   nullable: Type.Optional(Type.Unsafe({ type: ["number", "null"] })),
@@ -59,6 +60,12 @@ test.each([
   [{ note: "", ratio: "", beats: [], scores: {} }, {}],
   [{ ratio: 1, mark: { label: "" }, note: "" }, { ratio: 1 }],
   [{ beats: [{ name: "", order: "" }] }, { beats: [{ name: "" }] }],
+  // Null would clear the field.
+  [{ ratio: 1, arc_id: "" }, { ratio: 1 }],
+  [
+    { ratio: 1, arc_id: null },
+    { ratio: 1, arc_id: null },
+  ],
   [
     { nullable: "7", textOrNumber: 7, scores: { a: "1" }, pair: ["1", 1], both: "2" },
     { nullable: 7, textOrNumber: 7, scores: { a: 1 }, pair: [1, true], both: 2 },

@@ -365,7 +365,7 @@ describe("a weak model", () => {
   test("is stopped when it only repeats itself, and the author reads why", async () => {
     server.reply(...Array(5).fill(CALL), "unused");
     const { end } = await openSession().run();
-    const message = expect.stringMatching(/^模型连续 5 次发出同样的工具调用/);
+    const message = expect.stringMatching(/^模型反复发出同样的工具调用/);
     expect(end).toMatchObject({ status: "failed", error: { code: "protocol", message } });
   });
 

@@ -1,6 +1,8 @@
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { stableSyncJson } from "@/domain/sync/canonical-json";
 import { isJsonFile, sameSyncContent } from "@/domain/sync/content";
 import type { SyncItem } from "@/domain/sync/item";
+import { withOneLedger } from "./ledger";
 import { adoptSyncText, mergeSyncText } from "./text";
 import { CONFLICT, mergeValues } from "./value";
 
@@ -49,7 +51,15 @@ export function mergeSyncItems(
     if (text === CONFLICT) conflicts.push(path);
     else if (text !== undefined) files[path] = text;
   }
-  const item = { ...local, title: typeof title === "string" ? title : local.title, files };
+  const index = files[LONG_WORKSPACE_INDEX_PATH];
+  const hasMergedIndex =
+    index !== undefined &&
+    [base, local, remote].every((side) => side.files[LONG_WORKSPACE_INDEX_PATH] !== index);
+  const item = {
+    ...local,
+    title: typeof title === "string" ? title : local.title,
+    files: hasMergedIndex ? withOneLedger(files) : files,
+  };
   return { item, conflicts };
 }
 

@@ -36,6 +36,9 @@ function mergeParts(sides: readonly unknown[], preferred: unknown, name: string)
   return mergeEntities(lists, entitiesOf(preferred), name);
 }
 
+/** How far a novel's ledger reaches is worked out again from the merged one. */
+const KEPT_MEMBERS = new Set([...BOOKKEEPING_MEMBERS, "committedThroughChapterId"]);
+
 function mergeObjects(
   base: JsonObject,
   local: JsonObject,
@@ -45,7 +48,7 @@ function mergeObjects(
   const members: [string, unknown][] = [];
   for (const name of new Set([base, local, remote].flatMap((side) => Object.keys(side)))) {
     const of = (side: JsonObject) => ownMember(side, name);
-    const value = BOOKKEEPING_MEMBERS.has(name)
+    const value = KEPT_MEMBERS.has(name)
       ? of(local)
       : mergeValues(of(base), of(local), of(remote), preferred ? of(preferred) : CONFLICT, name);
     if (value === CONFLICT) return CONFLICT;
