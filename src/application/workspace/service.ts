@@ -110,8 +110,9 @@ export class WorkspaceService {
     await this.options.changes.renameProject(projectId, workspaceType, checked.output);
   }
 
-  deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<void> {
-    return this.options.repository.deleteProject(projectId, workspaceType);
+  async deleteWorkspaceProject(projectId: string, workspaceType: WorkspaceType): Promise<void> {
+    await this.options.repository.deleteProject(projectId, workspaceType);
+    this.options.textJournal.forgetWork(projectId);
   }
 
   /** What the author is shown before a novel's old writing method gives way to today's. */

@@ -83,6 +83,15 @@ export class UnsavedTextJournal {
     else this.note.keep(this.postponed);
   }
 
+  /** Drops the postponed entries of a work that the author has deleted. */
+  forgetWork(projectId: string): void {
+    this.postponed = this.postponed.filter(
+      ({ selection }) =>
+        !selection || !("projectId" in selection && selection.projectId === projectId),
+    );
+    this.forget();
+  }
+
   /** Drops the postponed entries too, when all works have been replaced. */
   discard(): void {
     this.postponed = [];

@@ -23,6 +23,8 @@ export interface Place {
 export interface Inspection {
   readonly titles: ReadonlyMap<string, string>;
   readonly placesOfWord: ReadonlyMap<string, readonly Place[]>;
+  /** In the works for what could not go back into its document. */
+  readonly foundWords: ReadonlySet<string>;
   readonly preferences: UserPreferences;
   readonly proposals: ReadonlyMap<string, AgentProposal>;
 }
@@ -50,6 +52,7 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
   assert.deepEqual(agent.locks.lockedProjectIds(), [], "A work stays locked.");
   const proposals = new Map<string, AgentProposal>();
   const placesOfWord = new Map<string, readonly Place[]>();
+  const foundWords = new Set<string>();
 
   const addText = (text: string, place: Place) => {
     for (const word of wordsIn(text)) {
@@ -77,7 +80,11 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
     }
     const isCopy = ({ title }: WorkspaceDocumentSelection) =>
       holdsFoundText(tree) && title.startsWith("1 ");
-    const selections = documentsOf(tree).filter((selection) => !isCopy(selection));
+    const all = documentsOf(tree);
+    for (const copy of all.filter(isCopy)) {
+      for (const word of wordsIn((await documents.read(copy)).content)) foundWords.add(word);
+    }
+    const selections = all.filter((selection) => !isCopy(selection));
     const accepted = acceptedMarks(stored.proposals);
     for (const selection of selections) {
       const { content } = await documents.read(selection);
@@ -96,7 +103,7 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
     addConversation((await libraryManagement.load(overview)).conversation, libraryId);
   }
   const titles = new Map(trees.map(({ projectId, label }) => [projectId, label]));
-  return { titles, placesOfWord, preferences, proposals };
+  return { titles, placesOfWord, foundWords, preferences, proposals };
 }
 
 function acceptedMarks(proposals: readonly AgentProposal[]): ReadonlySet<string> {

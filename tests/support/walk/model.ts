@@ -107,10 +107,11 @@ export class Model {
     }
   }
 
-  checkDisk({ titles, placesOfWord, preferences }: Inspection): void {
+  checkDisk({ titles, placesOfWord, foundWords, preferences }: Inspection): void {
     for (const [text, { state, projectId }] of this.words) {
       const works = new Set(placesOfWord.get(text)?.map((place) => place.projectId));
-      assert(state !== "saved" || works.size > 0, `${text} was called saved and is lost.`);
+      const isThere = works.size > 0 || foundWords.has(text);
+      assert(state !== "saved" || isThere, `${text} was called saved and is lost.`);
       assert(state !== "deleted" || works.size === 0, `${text} was deleted and is back.`);
       assert(works.size <= 1, `${text} is in two works.`);
       for (const work of works) {
