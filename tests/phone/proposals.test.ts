@@ -79,3 +79,18 @@ test("a proposal is accepted and undone, and after a restart its prompt is sent 
   await waitForText(app, "结尾在此。");
   expect(app.screen.queryByText("请过目。")).toBeNull();
 });
+
+test("a key that comes without the agent's new text takes nothing of it away", async () => {
+  const app = await startChat(server);
+  const { TextInput } = require("react-native");
+  jest.spyOn(TextInput.prototype, "isFocused").mockReturnValue(true);
+  server.reply(...rewriteOpenSection(NEW_TEXT), "好。");
+  await app.type("智能体消息", "写开头");
+  await app.press("发送消息");
+  await waitForText(app, "● 全部已保存");
+  await app.press("写作", "tab");
+  expect(app.screen.getByLabelText(MANUSCRIPT).props.value).toBe(NEW_TEXT);
+  await app.type(MANUSCRIPT, "门"); // into the empty text, which the field still showed
+  const { value } = app.screen.getByLabelText(MANUSCRIPT).props;
+  expect([value.includes(NEW_TEXT), value.includes("门")]).toEqual([true, true]);
+});

@@ -1,7 +1,6 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { agentTargetLane } from "@/domain/agent/targets";
 import { titledBookObjects } from "@/domain/books/objects";
-import { byId } from "@/domain/core/lists/by-id";
 import { DEFAULT_LONG_CHARACTER_TYPES } from "@/domain/novels/characters";
 import { findLongObject } from "@/domain/novels/index-records/objects";
 import { isLongRecordTarget } from "@/domain/novels/index-records/records";
@@ -55,7 +54,7 @@ function fieldsOf(proposal: AgentProposal, target: WritingAgentTarget): Sides {
   const { bookOperationBatch: book, longOperationBatch: long } = proposal;
   if (book) {
     const find = (manifest: typeof book.baseManifest) =>
-      byId(titledBookObjects(manifest)).get(target.id);
+      titledBookObjects(manifest).find(({ id }) => id === target.id);
     return { before: find(book.baseManifest), after: find(book.resultManifest) };
   }
   if (!long || target.workspaceType !== "long" || isLongRecordTarget(target)) return {};
