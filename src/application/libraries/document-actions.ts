@@ -59,7 +59,7 @@ export function createLibraryDocumentActions({
     if (outdatedDraft !== null) set({ libraryKeptDraft: outdatedDraft, lastError: null });
   }
 
-  /** Gives the draft that can never be saved, once a copy of it is on disk. */
+  /** Gives the draft that can never be saved, and keeps it until the author has dealt with it. */
   async function saveBeforeOpening(selection: LibrarySelection) {
     try {
       await persistence.flush();
@@ -69,8 +69,9 @@ export function createLibraryDocumentActions({
       const isReopened = sameLibrarySelection(openLibrarySelection(state), selection);
       if (!isReopened || !state.libraryDraftOutdated) throw failure;
       await persistence.conversations.flushConversation();
-      await textJournal.saveCopy(state.libraryDraft);
-      return { selection, content: state.libraryDraft };
+      const draft = { selection, content: state.libraryDraft };
+      textJournal.postpone(draft);
+      return draft;
     }
   }
 
@@ -142,7 +143,11 @@ export function createLibraryDocumentActions({
       if (!isBlocked(state, "library-edit")) persistence.documents.edit(text);
     },
 
-    dismissLibraryKeptDraft: () => set({ libraryKeptDraft: null }),
+    dismissLibraryKeptDraft() {
+      const { libraryKeptDraft } = get();
+      if (libraryKeptDraft) textJournal.drop(libraryKeptDraft);
+      set({ libraryKeptDraft: null });
+    },
     saveLibraryMetadata,
   };
 }

@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { rewriteReviewBlocked } from "@/application/runs/rewrite-checks";
+import { nearestNode } from "@/domain/workspace/work-documents";
 import type { AgentApp } from "../../../tests/support/apps/agent";
 import { failDisk, hookedFiles, latch, toolCall } from "../../../tests/support/apps/agent";
 import {
@@ -162,6 +163,12 @@ test("text typed while an approved change lands is kept, and a reopen frees the 
     lastError: null,
   });
   doneValue(await app.state.closeLibrary());
+
+  const next = await app.restart(); // before the author has taken the draft back or dismissed it
+  const found = required(next.state.workspaceTrees.find(({ label }) => label.startsWith("找回")));
+  const section = nearestNode(found, ({ label }) => label.startsWith("1 "));
+  doneValue(await next.state.selectWorkspaceDocument(required(section?.document)));
+  expect(next.state.document).toBe("旧文，我的");
 });
 
 describe("when the disk fails", () => {

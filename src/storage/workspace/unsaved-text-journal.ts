@@ -32,7 +32,7 @@ const entrySchema = v.strictObject({
   content: v.string(),
   /** The digests of the texts that this one may replace. */
   replaces: v.array(v.string()),
-  /** An earlier start has failed to save it. */
+  /** Its document has refused it before, so the next start may save it apart. */
   hasFailed: v.optional(v.literal(true)),
 });
 type JournalEntry = RecordOf<typeof entrySchema>;
@@ -73,9 +73,20 @@ export class UnsavedTextJournal {
   }
 
   keep({ selection, content }: UnsavedText, replaces: readonly string[]): void {
-    if (this.mayHaveMissedEntries) this.postponed = this.note.read() ?? this.postponed;
-    this.mayHaveMissedEntries = false;
+    this.lookForMissedEntries();
     this.note.keep([{ selection, content, replaces }, ...this.postponed]);
+  }
+
+  /** Keeps a text that its document doesn't take. The next start saves it apart, unless it is dropped. */
+  postpone({ selection, content }: UnsavedText): void {
+    this.lookForMissedEntries();
+    this.postponed = [{ selection, content, replaces: [], hasFailed: true }, ...this.postponed];
+    this.forget();
+  }
+
+  drop({ content }: Pick<UnsavedText, "content">): void {
+    this.postponed = this.postponed.filter((entry) => entry.content !== content);
+    this.forget();
   }
 
   forget(): void {
@@ -122,12 +133,9 @@ export class UnsavedTextJournal {
     return { hadEntries: true, warnings: [...warnings] };
   }
 
-  /** Keeps a text that has no place in any document as a file of its own, and gives its name. */
-  async saveCopy(content: string): Promise<string> {
-    const file = `last-words-${digestOf(content).slice(0, 8)}.md`;
-    await this.options.backend.write(file, content);
-    await this.options.backend.flush([file]);
-    return file;
+  private lookForMissedEntries(): void {
+    if (this.mayHaveMissedEntries) this.postponed = this.note.read() ?? this.postponed;
+    this.mayHaveMissedEntries = false;
   }
 
   private async restore(entry: JournalEntry): Promise<boolean> {
