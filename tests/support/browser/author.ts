@@ -13,14 +13,28 @@ export const toggle = control("switch");
 export const tab = control("tab");
 export const manuscript = (page: Page) => field(page, /Markdown 文本$/);
 
-/** Taps the same place twice, whatever has appeared there meanwhile. */
+/**
+ * Taps the same place twice, whatever has appeared there meanwhile. The page itself makes the second
+ * tap: on a busy machine one from here would come later than asked.
+ */
 export async function doubleTap(control: Locator, pauseMs: number): Promise<void> {
   const page = control.page();
   const { x, y, width, height } = required(await control.boundingBox());
-  const tap = () => page.mouse.click(x + width / 2, y + height / 2);
-  await tap();
-  await page.waitForTimeout(pauseMs);
-  await tap();
+  const place = { left: x + width / 2, top: y + height / 2, pauseMs };
+  const second = await page.evaluateHandle(({ left, top, pauseMs }) => {
+    const tap = new Promise<void>((tapped) => {
+      const tapAgain = () => {
+        const click = new MouseEvent("click", { bubbles: true, cancelable: true });
+        document.elementFromPoint(left, top)?.dispatchEvent(click);
+        tapped();
+      };
+      const onTap = () => setTimeout(tapAgain, pauseMs);
+      document.addEventListener("click", onTap, { capture: true, once: true });
+    });
+    return { tap };
+  }, place);
+  await page.mouse.click(place.left, place.top);
+  await second.evaluate(({ tap }) => tap);
 }
 
 /** Taps a control, and the same place again at the very moment when the next button can be pressed. */
