@@ -10,8 +10,11 @@ import type { ModelAccess } from "./compose-models";
 import { composeProposals } from "./compose-proposals";
 import type { AppStorage } from "./compose-storage";
 import { composeTeams } from "./compose-teams";
-import { createHeadlessExecutionHost } from "./runs/execution/headless-host";
-import { type AgentExecutionHost, createForegroundExecutionHost } from "./runs/execution/host";
+import {
+  type AgentExecutionHost,
+  createForegroundExecutionHost,
+  createHeadlessExecutionHost,
+} from "./runs/execution/host";
 
 /** Builds the writing agent over the works and the configured models. */
 export function composeAgent(

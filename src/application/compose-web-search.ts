@@ -1,9 +1,7 @@
 import { sleepForAgentTurnRetry as sleep } from "@/agent/loop/retry/policy";
-import type { WebSearchPort } from "@/agent/writing/session/services";
-import { webToolEventSummary } from "@/domain/web-search/tool-details";
 import type { Platform } from "@/platform/platform";
 import { WebSearchRateLimiter } from "@/services/web-search/rate-limiter";
-import { openRunWebSearch } from "@/services/web-search/run-handle";
+import { createWebSearchPort } from "@/services/web-search/session";
 import { WebSearchSettingsService } from "@/services/web-search/settings-service";
 import { createWebSearchProviderTester } from "@/services/web-search/tester";
 import type { SecureKeyStore } from "@/storage/models/key-store";
@@ -26,21 +24,12 @@ export function composeWebSearch(
     modelKeys,
     now: files.now,
   });
-  const environment = {
+  const webSearchPort = createWebSearchPort(() => webSearch.resolveRuntime(), {
     fetch,
     clock,
     sleep,
     limiter: new WebSearchRateLimiter(clock, sleep),
     random: () => (random.bytes(1)[0] ?? 0) / 256,
-  };
-  const resolver = () => webSearch.resolveRuntime();
-  const webSearchPort: WebSearchPort = {
-    openRunWebSearch: ({ webSearchEnabled: mainEnabled = false, team, authorTexts, signal }) =>
-      openRunWebSearch(
-        { resolver, mainEnabled, members: team?.definitions, authorTexts, signal },
-        environment,
-      ),
-    webToolEventSummary,
-  };
+  });
   return { webSearch, webSearchPort };
 }

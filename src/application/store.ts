@@ -37,7 +37,7 @@ import { type BuildFacts, EMPTY_OFFICIAL_STATE } from "./official/state";
 import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
 import { EMPTY_AGENT_CENTRAL_STATE } from "./proposals/state";
 import { createRecordActions, type RecordActions } from "./records/actions";
-import { type AgentActions, createAgentActions } from "./runs/agent-actions";
+import { type AgentActions, createAgentActions } from "./runs/actions";
 import { EMPTY_RUN_STATE } from "./runs/state";
 import { createWorkspacePersistenceCoordinator } from "./saving/workspace-persistence";
 import type { QuillmereService } from "./service";

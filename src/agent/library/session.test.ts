@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { onAbort } from "@/agent/transport/http/abort";
 import type { WebSearchSession } from "@/agent/web-search/session";
-import type { RunWebSearchHandle } from "@/agent/writing/session/services";
 import type { LibraryAgentEvent } from "@/domain/catalog/agent/events";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { DEFAULT_CONTEXT_COMPACTION_SETTINGS } from "@/domain/conversation/compaction/context-compaction";
@@ -126,12 +125,11 @@ test("web tools come only with the run's switch, and their session ends with the
   server.reply("没搜。", "搜过了。");
   let closed = 0;
   const mainSession = { providerId: "deepseek", maxResults: 5, queryHint: "" } as WebSearchSession;
-  const handle: Partial<RunWebSearchHandle> = { mainSession };
   const { run } = openSession({
     webSearch: {
       async openRunWebSearch({ signal }) {
         onAbort(signal, () => void closed++);
-        return handle as RunWebSearchHandle;
+        return { mainSession };
       },
       webToolEventSummary: () => undefined,
     },

@@ -103,12 +103,10 @@ export function createSessionActions({
   ConversationActions,
   "copyConversationMessage" | "setUnsentPrompt"
 > {
-  const shown = () => conversations.captureConversation().conversation;
-
   /** Shows a changed conversation while it is saved, and the old one again when that fails. */
   async function change(change: ConversationChange): Promise<Outcome> {
     const { next, prepare, save, rollBack } = change;
-    if (conversations.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
+    if (conversations.shown.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
     return gate.run("conversation-change", async () => {
       const before = conversations.captureConversation();
       if (prepare) await prepare();
@@ -116,7 +114,7 @@ export function createSessionActions({
       try {
         await save({ projectId: before.projectId, conversation: next });
       } catch (failure) {
-        if (shown() === next) {
+        if (conversations.shown.conversation === next) {
           rollBack?.(before);
           conversations.showConversation(before.conversation);
         }
@@ -129,7 +127,7 @@ export function createSessionActions({
   return {
     startNewConversation() {
       const { modelSettings } = get();
-      const conversation = shown();
+      const { conversation } = conversations.shown;
       const model = selectAvailableModelId(modelSettings, conversation.selectedModelId);
       return change({
         next: beginConversationSession(conversation, createId(), now(), model),
@@ -140,7 +138,7 @@ export function createSessionActions({
     async selectConversation(sessionId) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
       const { modelSettings } = get();
-      const conversation = shown();
+      const { conversation } = conversations.shown;
       const chosen = selectConversationSession(conversation, sessionId, now());
       if (chosen === null) return NO_SUCH_SESSION;
       if (chosen === conversation) return DONE;
@@ -153,7 +151,8 @@ export function createSessionActions({
 
     async deleteConversation(sessionId) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
-      const next = deleteConversationSession(shown(), sessionId, createId(), now());
+      const { conversation } = conversations.shown;
+      const next = deleteConversationSession(conversation, sessionId, createId(), now());
       if (next === null) return NO_SUCH_SESSION;
       return change({
         next,
@@ -166,7 +165,7 @@ export function createSessionActions({
     async selectWebSearch(enabled) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
       const { webSearchUsable } = get();
-      const conversation = shown();
+      const { conversation } = conversations.shown;
       const next = setConversationWebSearch(conversation, enabled, now());
       if (next === conversation) return DONE;
       if (enabled && !webSearchUsable) {

@@ -31,9 +31,9 @@ export function createLibraryConversationActions(
       run: (activity, change) =>
         gate.runLibrary(activity, async () => {
           await persistence.flush();
-          const sessionId = conversations.captureConversation().conversation.activeSessionId;
+          const sessionId = conversations.shown.conversation.activeSessionId;
           const result = await change();
-          if (sessionId !== conversations.captureConversation().conversation.activeSessionId) {
+          if (sessionId !== conversations.shown.conversation.activeSessionId) {
             await loadSessionProposals(context).catch((failure) => gate.report(failure));
           }
           return result;

@@ -99,8 +99,8 @@ function libraryConversationSlot(
     read: ({ libraryWorkspace, conversation }) => ({
       projectId: libraryWorkspace?.document.selection.libraryId ?? null,
       conversation: libraryWorkspace?.conversation ?? conversation,
+      isUnreadable: libraryWorkspace?.isConversationUnreadable === true,
     }),
-    isUnreadable: (state) => state.libraryWorkspace?.isConversationUnreadable === true,
     showing: ({ libraryWorkspace }, conversation) => ({
       libraryWorkspace: libraryWorkspace && { ...libraryWorkspace, conversation },
     }),

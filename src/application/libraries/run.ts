@@ -102,7 +102,7 @@ export class LibraryRun implements ChatRun {
     const { gate, persistence, now } = this.context;
     const at = { sequence: ++this.sequence, occurredAt: now() };
     this.exchange.updateReply((reply) => projectLibraryEvent(reply, event, at));
-    persistence.conversations.scheduleConversation(persistence.conversations.captureConversation());
+    persistence.conversations.scheduleConversation();
     if (event.type === "warning") gate.refuse({ code: "storage", message: event.message });
     if (event.type === "end" && event.error) gate.refuse(event.error);
   }

@@ -10,10 +10,8 @@ export interface DeltaBatcher<Event> {
 }
 
 interface DeltaRules<Event> {
-  /** Nothing for an event that streams no text. */
-  deltaOf(event: Event): string | undefined;
-  /** Only neighbours with the same key are joined. */
-  keyOf(event: Event): string;
+  /** Nothing for an event that streams no text. Only neighbours of the same type are joined. */
+  deltaOf(event: Event): { readonly type: string; readonly delta: string } | undefined;
   /** For a run in which several agents stream side by side. */
   agentOf?(event: Event): string;
   joined(first: Event, last: Event, delta: string): Event;
@@ -21,7 +19,7 @@ interface DeltaRules<Event> {
 
 interface Batch<Event> {
   readonly first: Event;
-  readonly key: string;
+  readonly type: string;
   readonly texts: string[];
   last: Event;
 }
@@ -38,21 +36,21 @@ export function createDeltaBatcher<Event>(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function push(event: Event): void {
-    const text = rules.deltaOf(event);
-    if (text === "") return;
-    if (text === undefined) {
+    const streamed = rules.deltaOf(event);
+    if (!streamed) {
       flush();
       output(event);
       return;
     }
-    const key = rules.keyOf(event);
+    const { type, delta } = streamed;
+    if (delta === "") return;
     const agent = rules.agentOf?.(event) ?? "";
-    if ((batchByAgent.get(agent)?.key ?? key) !== key) flush();
-    const batch = batchByAgent.get(agent) ?? { first: event, last: event, key, texts: [] };
+    if ((batchByAgent.get(agent)?.type ?? type) !== type) flush();
+    const batch = batchByAgent.get(agent) ?? { first: event, last: event, type, texts: [] };
     // Moved to the end: batches go out in the order of their last events.
     batchByAgent.delete(agent);
     batchByAgent.set(agent, batch);
-    batch.texts.push(text);
+    batch.texts.push(delta);
     batch.last = event;
     timer ??= setTimeout(flush, BATCH_INTERVAL_MS);
   }
@@ -75,26 +73,16 @@ export function createDeltaBatcher<Event>(
 export function createAgentDeltaBatcher(output: (event: WritingAgentEvent) => void) {
   return createDeltaBatcher<WritingAgentEvent>(
     {
-      deltaOf,
-      keyOf: batchKey,
+      deltaOf(event) {
+        const carrier = event.type === "subagent" ? event.activity : event;
+        return "delta" in carrier ? carrier : undefined;
+      },
       agentOf: (event) => (event.type === "subagent" ? event.childId : ""),
-      joined: (first, { sequence }, delta) => ({ ...withDelta(first, delta), sequence }),
+      joined: (first, { sequence }, delta) =>
+        first.type === "subagent"
+          ? { ...first, sequence, activity: { ...first.activity, delta } }
+          : { ...first, sequence, delta },
     },
     output,
   );
-}
-
-function deltaOf(event: WritingAgentEvent): string | undefined {
-  const carrier = event.type === "subagent" ? event.activity : event;
-  return "delta" in carrier ? carrier.delta : undefined;
-}
-
-function withDelta(event: WritingAgentEvent, delta: string): WritingAgentEvent {
-  if (event.type !== "subagent") return "delta" in event ? { ...event, delta } : event;
-  return "delta" in event.activity ? { ...event, activity: { ...event.activity, delta } } : event;
-}
-
-function batchKey(event: WritingAgentEvent): string {
-  const source = event.type === "subagent" ? [event.activity.type] : [];
-  return [event.type, event.runId, event.projectId, event.workspaceType, ...source].join("\n");
 }

@@ -38,7 +38,8 @@ export class Exchange {
   ) {}
 
   get reply(): ChatMessage | undefined {
-    return this.conversation.messages.findLast(({ id }) => id === this.plan.replyId);
+    const { messages } = this.options.conversations.shown.conversation;
+    return messages.findLast(({ id }) => id === this.plan.replyId);
   }
 
   get status(): ExecutionStatus {
@@ -76,7 +77,7 @@ export class Exchange {
   takePromptBack(): void {
     const { conversations } = this.options;
     conversations.showConversation(
-      restoreUnstartedConversation(this.plan.conversationBefore, this.conversation),
+      restoreUnstartedConversation(this.plan.conversationBefore, conversations.shown.conversation),
     );
     // A save of the prompt may be waiting.
     conversations.restoreConversation(conversations.captureConversation());
@@ -85,7 +86,7 @@ export class Exchange {
   updateReply(update: (reply: ChatMessage) => ChatMessage): void {
     const { conversations, now } = this.options;
     conversations.showConversation(
-      replaceMessage(this.conversation, this.plan.replyId, update, now()),
+      replaceMessage(conversations.shown.conversation, this.plan.replyId, update, now()),
     );
   }
 
@@ -100,10 +101,6 @@ export class Exchange {
       reply.status === "complete" ? reply : { ...reply, error: INTERRUPTED },
     );
     await this.options.conversations.flushConversation().catch(() => {}); // its save state shows it
-  }
-
-  private get conversation(): Conversation {
-    return this.options.conversations.captureConversation().conversation;
   }
 
   private async rewrite(messageId: string): Promise<void> {

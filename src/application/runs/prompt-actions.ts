@@ -78,7 +78,7 @@ export function createPromptActions(
       const prompt = text.trim();
       const attachments = validatePromptAttachments(given);
       if ((prompt === "" && attachments.length === 0) || !mayBegin("prompt")) return BUSY;
-      if (conversations.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
+      if (conversations.shown.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
       if (chat.recovery?.isDue()) await chat.recovery.run();
       if (!mayBegin("prompt")) return BUSY;
       const model = chat.readyModel(get());

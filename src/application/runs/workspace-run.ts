@@ -8,14 +8,14 @@ import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
 import { pendingAgentQuestionForRun } from "@/domain/agent/questions/state";
 import type { LibraryProposalReference } from "@/domain/conversation/chat-message";
+import { mergeConversationCommittedFacts } from "@/domain/conversation/committed-facts";
+import { normalizeInterruptedConversation } from "@/domain/conversation/interrupted-work";
 import { endedReply } from "@/domain/conversation/replies/events";
 import type { ExecutionResult, ExecutionStatus } from "@/platform/platform";
 import { Exchange } from "./exchange";
 import type { RunPlan } from "./plan";
 import type { ChatRun } from "./prompt-actions";
-import { createRunProposalQueue, type RunProposalQueue } from "./proposal-queue";
 import { ReplyStream } from "./reply-stream";
-import { showStoredFacts } from "./stored-facts";
 
 export interface WorkspaceRunOptions {
   readonly store: StoreAccess;
@@ -37,7 +37,6 @@ export interface WorkspaceRunOptions {
 export class WorkspaceRun implements ChatRun {
   readonly runId: string;
   private readonly exchange: Exchange;
-  private readonly proposals: RunProposalQueue;
   private readonly stream: ReplyStream;
   private isStopped = false;
 
@@ -46,13 +45,9 @@ export class WorkspaceRun implements ChatRun {
     rewrittenMessageId: string | null,
     private readonly options: WorkspaceRunOptions,
   ) {
-    const { runId, runSettings } = plan.request;
-    this.runId = runId;
+    this.runId = plan.request.runId;
     this.exchange = new Exchange(plan, rewrittenMessageId, options);
-    const automatic = runSettings?.approvalMode === "auto";
-    this.proposals = createRunProposalQueue({ ...options, automatic });
-    const { agent } = options.service;
-    this.stream = new ReplyStream(plan, { ...options, agent, proposals: this.proposals });
+    this.stream = new ReplyStream(plan, options);
   }
 
   async work(): Promise<Outcome> {
@@ -61,7 +56,6 @@ export class WorkspaceRun implements ChatRun {
     if (refusal) return refusal;
     if (this.isStopped) this.exchange.updateReply((reply) => endedReply(reply, "cancelled"));
     else await this.stream.read();
-    await this.proposals.drain();
     await this.saveReply().catch((failure) => gate.report(failure));
     await this.showDelegatedProposals().catch((failure) => gate.report(failure));
     await this.closeQuestions();
@@ -75,8 +69,7 @@ export class WorkspaceRun implements ChatRun {
   stop(): void {
     const { conversations, service } = this.options;
     this.isStopped = true;
-    this.stream.flush();
-    this.proposals.cancel();
+    this.stream.stop();
     conversations.flushConversation().catch(() => {}); // its save state shows the failure
     void this.cancelPendingQuestion();
     service.agent.stop(this.runId);
@@ -139,4 +132,22 @@ export class WorkspaceRun implements ChatRun {
     const pending = pendingAgentQuestionForRun(store.get().agentQuestionState, this.runId);
     if (pending) await questions.cancelAgentQuestionRequest(pending.question.id, "stopped");
   }
+}
+
+/**
+ * The storage adds a proposal to its reply when it is staged, and a stop may swallow the event that
+ * says so. This brings such facts into the shown conversation, which must be saved before.
+ * No reply may be streaming.
+ */
+export async function showStoredFacts(
+  { get, set }: StoreAccess,
+  documents: QuillmereService["documents"],
+  now: string,
+): Promise<void> {
+  const { activeDocument } = get();
+  if (activeDocument === null) return;
+  const stored = await documents.readConversation(activeDocument);
+  const merged = mergeConversationCommittedFacts(get().conversation, stored);
+  // A prompt that was taken back may have reached the disk, with a reply that no run will end.
+  set({ conversation: normalizeInterruptedConversation(merged, now) });
 }

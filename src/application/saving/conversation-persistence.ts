@@ -15,13 +15,18 @@ export interface ConversationSaveItem {
   readonly writeOptions?: ConversationRewrite;
 }
 
+/** The conversation of what is open. */
+export interface ShownConversation
+  extends Pick<ConversationSaveItem, "projectId" | "conversation"> {
+  /** It stands in for a conversation that can't be read, and must not replace it. */
+  readonly isUnreadable: boolean;
+}
+
 /** Where a conversation is in the store, and how it is written: a work's, or a library's. */
 export interface ConversationSlot {
   readonly saveStateField: "conversationSaveState" | "libraryConversationSaveState";
   readonly saveErrorField: "conversationSaveError" | "libraryConversationSaveError";
-  read(state: AppState): Pick<ConversationSaveItem, "projectId" | "conversation">;
-  /** What is shown stands in for a conversation that can't be read, and must not replace it. */
-  isUnreadable(state: AppState): boolean;
+  read(state: AppState): ShownConversation;
   /** The change of the state that puts another conversation in its place. */
   showing(state: AppState, conversation: Conversation): Partial<AppState>;
   write(item: ConversationSaveItem): Promise<void>;
@@ -50,13 +55,13 @@ export class ConversationPersistence {
     private readonly slot: ConversationSlot,
   ) {}
 
-  captureConversation(): ConversationSaveItem {
-    const { projectId, conversation } = this.slot.read(this.store.get());
-    return { projectId, conversation, epoch: this.epochOf(projectId) };
+  get shown(): ShownConversation {
+    return this.slot.read(this.store.get());
   }
 
-  get isUnreadable(): boolean {
-    return this.slot.isUnreadable(this.store.get());
+  captureConversation(): ConversationSaveItem {
+    const { projectId, conversation } = this.shown;
+    return { projectId, conversation, epoch: this.epochOf(projectId) };
   }
 
   /** Puts a conversation into the store, without saving it. */
@@ -64,7 +69,7 @@ export class ConversationPersistence {
     this.store.set(this.slot.showing(this.store.get(), conversation));
   }
 
-  scheduleConversation(item: ConversationSaveItem): void {
+  scheduleConversation(item: ConversationSaveItem = this.captureConversation()): void {
     if (this.queue(item)) this.debounce.schedule();
   }
 
@@ -119,8 +124,9 @@ export class ConversationPersistence {
 
   private queue(item: ConversationSaveItem, unchanged?: "even when unchanged"): boolean {
     const { projectId } = item;
+    const { shown } = this;
     if (this.isStale(item)) return false;
-    if (this.isUnreadable && this.captureConversation().projectId === projectId) return false;
+    if (shown.isUnreadable && shown.projectId === projectId) return false;
     if (this.beingReplaced.has(projectId) && !item.writeOptions) return false;
     if (this.beingWritten && isSame(this.beingWritten, item)) return true;
 
@@ -180,9 +186,9 @@ export class ConversationPersistence {
   }
 
   private confirm(written: ConversationSaveItem): void {
-    if (!this.isStale(written)) this.baseline = written;
     this.catchUp(written);
     if (this.isStale(written)) return;
+    this.baseline = written;
     const isBehind = this.pending.has(written.projectId) || this.hasMovedOn(written);
     this.report(written, isBehind ? "unsaved" : "saved");
   }
@@ -196,7 +202,7 @@ export class ConversationPersistence {
   }
 
   private hasMovedOn(written: ConversationSaveItem): boolean {
-    const { projectId, conversation } = this.captureConversation();
+    const { projectId, conversation } = this.shown;
     return projectId === written.projectId && conversation !== written.conversation;
   }
 
@@ -205,8 +211,8 @@ export class ConversationPersistence {
     conversationSaveState: "unsaved" | "saving" | "saved" | "error",
     error: AppError | null = null,
   ): void {
+    if (this.shown.projectId !== projectId) return;
     const state = this.store.get();
-    if (this.slot.read(state).projectId !== projectId) return;
     const { saveStateField, saveErrorField } = this.slot;
     const { lastError } = state;
     const isOver = lastError !== null && lastError === state[saveErrorField];

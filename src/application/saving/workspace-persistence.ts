@@ -59,11 +59,11 @@ export function workspaceConversationSlot(storage: ConversationStorage): Convers
   return {
     saveStateField: "conversationSaveState",
     saveErrorField: "conversationSaveError",
-    read: ({ activeDocument, conversation }) => ({
+    read: ({ activeDocument, conversation, isConversationUnreadable }) => ({
       projectId: activeDocument?.projectId ?? null,
       conversation,
+      isUnreadable: isConversationUnreadable,
     }),
-    isUnreadable: (state) => state.isConversationUnreadable,
     showing: (_state, conversation) => ({ conversation }),
     write: ({ projectId, conversation, writeOptions }) =>
       projectId === null

@@ -9,8 +9,7 @@ import {
 } from "../../../preview/web-search-server";
 import { NON_PUBLIC_URLS } from "../../../tests/support/servers/web-hosts";
 import { WebSearchRateLimiter } from "./rate-limiter";
-import { openRunWebSearch } from "./run-handle";
-import { createWebSearchSession, type WebSearchEnvironment } from "./session";
+import { createWebSearchPort, createWebSearchSession, type WebSearchEnvironment } from "./session";
 import { createWebSearchProviderTester } from "./tester";
 
 const KEY = "sk-search";
@@ -238,19 +237,19 @@ test("a run has a session only when someone may search, and its stop ends its ca
   const { runtime, environment } = start();
   const stop = new AbortController();
   const { signal } = stop;
-  const members = [{ enabled: true, webSearchMode: "on" } as SubagentDefinition];
-  const open = (options: object) =>
-    openRunWebSearch(
-      { resolver: async () => runtime, mainEnabled: false, signal, ...options },
-      environment,
-    );
+  const member = { enabled: true, webSearchMode: "on" } as SubagentDefinition;
+  const team = { definitions: [member], models: [], parallel: false };
+  const open = (run: object, resolveRuntime = async () => runtime) =>
+    createWebSearchPort(resolveRuntime, environment).openRunWebSearch({
+      authorTexts: [],
+      signal,
+      ...run,
+    });
   expect((await open({})).session).toBeUndefined();
-  expect(
-    (await open({ mainEnabled: true, resolver: () => Promise.reject() })).session,
-  ).toBeUndefined();
+  expect((await open({ webSearchEnabled: true }, () => Promise.reject())).session).toBeUndefined();
 
-  const handle = await open({ members });
-  expect(handle.withWebSearchTool([])).toEqual([]);
+  const handle = await open({ team });
+  expect(handle.mainSession).toBeUndefined();
   server.next({ delayMs: Infinity });
   const hanging = handle.session?.fetchPage(PAGE);
   await requestArrived();

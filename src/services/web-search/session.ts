@@ -1,9 +1,12 @@
 import type { WebSearchSession } from "@/agent/web-search/session";
+import type { WebSearchPort } from "@/agent/writing/session/services";
 import { oneLine } from "@/domain/core/text/one-line";
+import { subagentsNeedWebSearch } from "@/domain/teams/member-web-search";
 import { NamedAddresses } from "@/domain/web-search/named-addresses";
 import { type WebSearchProviderId, webSearchProvider } from "@/domain/web-search/providers";
 import { excerptOf } from "@/domain/web-search/result-texts";
 import type { WebPageExcerpt, WebSearchHit } from "@/domain/web-search/results";
+import { webToolEventSummary } from "@/domain/web-search/tool-details";
 import type { Clock, HttpFetch } from "@/platform/platform";
 import { type AttemptPolicy, createAttemptRunner } from "./attempts";
 import { createCallBudget } from "./call-budget";
@@ -39,6 +42,25 @@ const SCHEDULES = {
   search: { timeoutMs: SEARCH_TIMEOUT_MS, retryDelays: [1000, 3000] },
   fetch: { timeoutMs: 30_000, retryDelays: [1000] },
 };
+
+/** Opens the web search of each run, with the settings of that moment. */
+export function createWebSearchPort(
+  resolveRuntime: () => Promise<WebSearchRuntime | undefined>,
+  environment: WebSearchEnvironment,
+): WebSearchPort {
+  return {
+    /** Never fails: without usable settings the run goes without web tools. */
+    async openRunWebSearch({ webSearchEnabled: mainEnabled = false, team, authorTexts, signal }) {
+      // A member of the team may search although the main agent may not.
+      const isWanted = mainEnabled || subagentsNeedWebSearch(team?.definitions);
+      const runtime = isWanted ? await resolveRuntime().catch(() => undefined) : undefined;
+      if (!runtime) return {};
+      const session = createWebSearchSession(runtime, environment, signal, authorTexts);
+      return { session, mainSession: mainEnabled ? session : undefined };
+    },
+    webToolEventSummary,
+  };
+}
 
 /** Its two caches end with the run; until then a repeated call costs neither budget nor money. */
 export function createWebSearchSession(

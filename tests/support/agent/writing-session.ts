@@ -9,10 +9,7 @@ export const UNUSED_SESSION_PORTS: Omit<SessionOptions, "platform"> = {
   attachments: { readImage: () => Promise.reject(new Error("No image is stored.")) },
   webSearch: {
     webToolEventSummary: () => undefined,
-    openRunWebSearch: async () => ({
-      withWebSearchTool: (tools) => tools,
-      withWebSearchPrompt: (prompt) => prompt,
-    }),
+    openRunWebSearch: async () => ({}),
   },
   questions: { ask: async () => null },
   createSpawnSubagentTool: () => undefined,

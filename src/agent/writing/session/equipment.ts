@@ -1,5 +1,7 @@
 import type { AgentTool } from "@/agent/loop/tool";
 import { assertProviderToolSchemas } from "@/agent/transport/tools/schema-portability";
+import { withWebSearchPrompt } from "@/agent/web-search/prompt";
+import { withWebSearchTool } from "@/agent/web-search/tools";
 import { LONG_NINE_TOOLS_SENTENCE } from "@/agent/writing/prompts/long-profile";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import { createBookToolState } from "@/agent/writing/tools/book/state";
@@ -45,10 +47,10 @@ export function equipAgent(
     own.push(createKilnQuestionTool(spec, host));
   }
 
-  const tools = webSearch.withWebSearchTool(own);
+  const tools = withWebSearchTool(own, webSearch.mainSession);
   assertProviderToolSchemas(tools);
   const prompt = subagentTool ? withToolList(spec.systemPrompt, tools) : spec.systemPrompt;
-  return { tools, systemPrompt: webSearch.withWebSearchPrompt(prompt, tools) };
+  return { tools, systemPrompt: withWebSearchPrompt(prompt, tools) };
 }
 
 /** The profiles name a fixed set of tools, which delegation makes untrue. */

@@ -59,9 +59,6 @@ export interface RunWebSearchHandle {
   readonly session?: WebSearchSession | undefined;
   /** The same session, if the main agent may search. */
   readonly mainSession?: WebSearchSession | undefined;
-  /** Adds the web tools, if the main agent may search. */
-  withWebSearchTool(tools: readonly AgentTool[]): readonly AgentTool[];
-  withWebSearchPrompt(systemPrompt: string, tools: readonly AgentTool[]): string;
 }
 
 /** How the tools of a run report to it. */

@@ -460,7 +460,7 @@ describe("a stop", () => {
         onAbort(signal, () => {
           searching = false;
         });
-        return { withWebSearchTool: same, withWebSearchPrompt: same };
+        return {};
       },
     };
     const { session, run, usage } = openSession({ ...patient(), webSearch });
@@ -473,7 +473,3 @@ describe("a stop", () => {
     expect(usage[0]?.id).toBe("run:main:1");
   });
 });
-
-function same<Value>(value: Value): Value {
-  return value;
-}

@@ -48,11 +48,10 @@ function withStep(reply: ChatMessage, event: StepEvent): ChatMessage {
 
 /** How the streamed text and thinking of a library run are joined into batches. */
 export const libraryEventDeltas = {
-  deltaOf(event: LibraryRunEvent): string | undefined {
+  deltaOf(event: LibraryRunEvent) {
     const carrier = event.type === "process" ? event.event : event;
-    return "delta" in carrier ? carrier.delta : undefined;
+    return "delta" in carrier ? carrier : undefined;
   },
-  keyOf: ({ type }: LibraryRunEvent): string => type,
   joined(_first: LibraryRunEvent, last: LibraryRunEvent, delta: string): LibraryRunEvent {
     if (last.type === "text-delta") return { ...last, delta };
     if (last.type !== "process" || last.event.type !== "thinking-delta") return last;

@@ -7,7 +7,7 @@ import {
   startLibraryApp,
   storedLibrary,
 } from "../../../../tests/support/apps/library";
-import { AGENT_HEADLESS_TASK } from "./headless-host";
+import { AGENT_HEADLESS_TASK } from "./host";
 
 type Method = Exclude<keyof AgentExecutionModule, "addListener">;
 
