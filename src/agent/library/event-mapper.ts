@@ -1,6 +1,5 @@
 import type { AgentEvent } from "@/agent/loop/events";
-import type { AgentMessage } from "@/agent/loop/messages";
-import { assistantContextTokens } from "@/agent/toolkit/context-tokens";
+import { type AgentMessage, assistantContextTokens } from "@/agent/loop/messages";
 import { KilnThinkingSummary } from "@/agent/toolkit/thinking-summary";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";

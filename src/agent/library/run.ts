@@ -5,12 +5,11 @@ import type { AgentMessage } from "@/agent/loop/messages";
 import { createMobileAgent } from "@/agent/loop/mobile-agent";
 import type { RetrySchedule, TurnRetryOptions, TurnState } from "@/agent/loop/retry/turn-retries";
 import { childUsage } from "@/agent/team/projection";
-import { usableApiKey } from "@/agent/toolkit/api-key";
 import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attachment-messages";
 import { runGuardedTurns } from "@/agent/toolkit/guarded-turns";
-import { createModelConnection } from "@/agent/toolkit/model-connection";
+import { createModelConnection, usableApiKey } from "@/agent/toolkit/model-connection";
 import { retryNotice } from "@/agent/toolkit/retry-notice";
-import { failIfAborted } from "@/agent/transport/http/abort";
+import { throwIfAborted } from "@/agent/transport/http/abort";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
 import { EventStream } from "@/agent/transport/stream/event-stream";
@@ -65,10 +64,10 @@ export class LibraryRun {
     const profile = parse(LibraryAgentProfileSchema, this.spec.profile);
     assertAttachmentModel(model, attachments, history);
     const apiKey = usableApiKey(await secrets.getApiKey(model.id), model);
-    failIfAborted(signal);
+    throwIfAborted(signal);
     const initialPrompt = await attachmentUserMessage(userMessage, attachments, images);
     const webSearch = await this.openWebSearch();
-    failIfAborted(signal);
+    throwIfAborted(signal);
 
     const timeouts = { firstContentTimeoutMs: idleTimeoutMs, idleTimeoutMs };
     const connection = { platform, config: model, apiKey, runSettings, timeouts };

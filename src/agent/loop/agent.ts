@@ -4,7 +4,6 @@ import {
   type AgentContext,
   type AgentHooks,
   type AgentLoopConfig,
-  type AgentTurn,
   type Awaitable,
   type NextTurn,
   type PassedOptions,
@@ -12,8 +11,7 @@ import {
   type StreamFn,
 } from "./config";
 import { getDefaultStreamFn } from "./default-stream";
-import type { AgentEvent, EmitAgentEvent } from "./events";
-import { runFailureEvents } from "./events";
+import { type AgentEvent, type EmitAgentEvent, runFailureEvents } from "./events";
 import { PendingMessageQueue, type QueueMode } from "./message-queue";
 import { type AgentMessage, defaultConvertToLlm, userTextMessage } from "./messages";
 import { runAgentLoop, runAgentLoopContinue } from "./run";
@@ -26,12 +24,9 @@ export interface AgentOptions extends PassedOptions, AgentHooks {
   readonly toolExecution?: AgentLoopConfig["toolExecution"];
   readonly steeringMode?: QueueMode;
   readonly followUpMode?: QueueMode;
-  readonly prepareNextTurn?: (signal: AbortSignal) => Awaitable<NextTurn | undefined>;
+  readonly prepareNextTurn?: (signal?: AbortSignal) => Awaitable<NextTurn | undefined>;
   /** Takes precedence over `prepareNextTurn`. */
-  readonly prepareNextTurnWithContext?: (
-    turn: AgentTurn,
-    signal: AbortSignal,
-  ) => Awaitable<NextTurn | undefined>;
+  readonly prepareNextTurnWithContext?: AgentLoopConfig["prepareNextTurn"];
 }
 
 /** Awaited for every event, after the state has taken it in. */
@@ -210,9 +205,9 @@ export class Agent {
       afterToolCall,
       finishTurn,
       prepareRequest,
-      prepareNextTurn: prepareNextTurnWithContext
-        ? (turn) => prepareNextTurnWithContext(turn, this.runSignal())
-        : prepareNextTurn && (() => prepareNextTurn(this.runSignal())),
+      prepareNextTurn:
+        prepareNextTurnWithContext ??
+        (prepareNextTurn && ((_previous, signal) => prepareNextTurn(signal))),
       getSteeringMessages: () => this.steeringQueue.drain(),
       getFollowUpMessages: () => this.followUpQueue.drain(),
     };
@@ -221,7 +216,6 @@ export class Agent {
   private async runWithLifecycle(
     work: (context: AgentContext, emit: EmitAgentEvent, signal: AbortSignal) => Promise<unknown>,
   ): Promise<void> {
-    this.assertIdle("Agent is already processing.");
     const { current } = this;
     const controller = new AbortController();
     let markEnded = () => {};
@@ -254,14 +248,10 @@ export class Agent {
   }
 
   private async processEvents(event: AgentEvent): Promise<void> {
-    const signal = this.runSignal();
+    const { signal } = this;
+    if (!signal) throw new Error("Agent listener invoked outside active run");
     this.current.apply(event);
     for (const listener of this.listeners) await listener(event, signal);
-  }
-
-  private runSignal(): AbortSignal {
-    if (!this.signal) throw new Error("Agent listener invoked outside active run");
-    return this.signal;
   }
 }
 

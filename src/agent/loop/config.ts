@@ -25,7 +25,7 @@ export interface AgentLoopConfig extends PassedOptions, AgentHooks {
   readonly convertToLlm: (messages: readonly AgentMessage[]) => Awaitable<readonly Message[]>;
   /** Parallel unless it says otherwise. */
   readonly toolExecution?: "sequential" | "parallel" | undefined;
-  readonly prepareNextTurn?: ((turn: AgentTurn) => Awaitable<NextTurn | undefined>) | undefined;
+  readonly prepareNextTurn?: Hook<AgentTurn, NextTurn | undefined>;
   /** Polled after every turn; what it gives is sent before the next reply. */
   readonly getSteeringMessages?: (() => Awaitable<readonly AgentMessage[]>) | undefined;
   /** Polled only when the run would otherwise end. */

@@ -24,6 +24,14 @@ export function isFailedReply({ stopReason }: AssistantMessage): boolean {
   return stopReason === "error" || stopReason === "aborted";
 }
 
+/** The size of the context after this reply, as its provider counted it. */
+export function assistantContextTokens(message: AssistantMessage): number | undefined {
+  if (isFailedReply(message)) return undefined;
+  const { totalTokens, input, output, cacheRead, cacheWrite } = message.usage;
+  const total = totalTokens > 0 ? totalTokens : input + output + cacheRead + cacheWrite;
+  return Number.isSafeInteger(total) && total > 0 ? total : undefined;
+}
+
 export function toolCallsOf(message: AgentMessage): ToolCall[] {
   if (message.role !== "assistant") return [];
   return message.content.filter((block) => block.type === "toolCall");

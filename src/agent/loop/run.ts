@@ -111,7 +111,7 @@ class AgentRun {
   }
 
   private async openNextTurn(previous: AgentTurn, pending: readonly AgentMessage[]) {
-    const next = await this.config.prepareNextTurn?.(previous);
+    const next = await this.config.prepareNextTurn?.(previous, this.signal);
     this.apply(next);
     // Something may have been steered while the hook ran.
     const queued = pending.length > 0 ? pending : await this.pollSteering();

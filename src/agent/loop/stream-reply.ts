@@ -1,9 +1,8 @@
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { type AgentContext, type AgentLoopConfig, type StreamFn, THINKING_OFF } from "./config";
 import type { EmitAgentEvent } from "./events";
-import type { AgentMessage } from "./messages";
+import { type AgentMessage, toolCallsOf } from "./messages";
 import type { AgentTool } from "./tool";
-import { withUniqueToolCallIds } from "./tool-call-ids";
 
 interface ReplyRequest {
   readonly context: AgentContext;
@@ -74,4 +73,34 @@ function withToolNames(
     return { ...block, name: name.slice(0, MAX_NAME_LENGTH) || "unknown" };
   });
   return { ...reply, content };
+}
+
+/**
+ * Some providers number the calls of each reply from 0, while proposals, questions and the ids of
+ * created objects are all keyed by the call's id. A repeat is renamed before anything reads it, so
+ * its result carries the same id when both are sent back. Signatures stay on their blocks.
+ */
+function withUniqueToolCallIds(
+  reply: AssistantMessage,
+  earlier: readonly AgentMessage[],
+): AssistantMessage {
+  const ownIds = new Set(toolCallsOf(reply).map(({ id }) => id));
+  if (ownIds.size === 0) return reply;
+  const used = new Set(earlier.flatMap(toolCallsOf).map(({ id }) => id));
+  const isFree = (id: string) => !used.has(id) && !ownIds.has(id);
+  const content = reply.content.map((block) => {
+    if (block.type !== "toolCall") return block;
+    const call = used.has(block.id) ? { ...block, id: renumbered(block.id, isFree) } : block;
+    used.add(call.id);
+    return call;
+  });
+  return { ...reply, content };
+}
+
+/** Keeps the provider's form, such as "functions.read:0", which some models expect to see again. */
+function renumbered(id: string, isFree: (id: string) => boolean): string {
+  const stem = id.replace(/\d{1,9}$/, "");
+  let number = 1;
+  while (!isFree(`${stem}${number}`)) number += 1;
+  return `${stem}${number}`;
 }

@@ -3,7 +3,7 @@ import { type EmitAgentEvent, emitWholeMessage } from "./events";
 import { toolCallsOf } from "./messages";
 import {
   ABORTED_CALL,
-  completeToolCall,
+  executePreparedToolCall,
   failedOutcome,
   namesOf,
   prepareToolCall,
@@ -77,7 +77,7 @@ async function executeToolCallsParallel(calls: readonly ToolCall[], batch: ToolB
     if ("tool" in prepared) {
       tasks.push(async () => {
         if (signal?.aborted) return emitEnd(failedOutcome(call, ABORTED_CALL), emit);
-        return emitEnd(await completeToolCall(prepared, batch), emit);
+        return emitEnd(await executePreparedToolCall(prepared, batch), emit);
       });
     } else {
       await emitEnd(prepared, emit);

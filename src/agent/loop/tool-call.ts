@@ -1,10 +1,10 @@
 import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/message";
 import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentContext, AgentLoopConfig } from "./config";
 import type { EmitAgentEvent } from "./events";
 import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
-import { localToolCallId } from "./tool-call-ids";
 
 /** The reply whose calls are run, and what they run in. */
 export interface ToolBatch {
@@ -34,7 +34,7 @@ export const ABORTED_CALL = "Operation aborted";
 /** Every failure of the call becomes its outcome; only a failing `emit` rejects. */
 export async function runToolCall(toolCall: ToolCall, batch: ToolBatch): Promise<ToolCallOutcome> {
   const prepared = await prepareToolCall(toolCall, batch);
-  return "tool" in prepared ? completeToolCall(prepared, batch) : prepared;
+  return "tool" in prepared ? executePreparedToolCall(prepared, batch) : prepared;
 }
 
 export async function prepareToolCall(
@@ -70,18 +70,11 @@ function unreadableArgumentsText(name: string, problem: string): string {
   return `Tool call "${name}" was not executed: its arguments are not one valid JSON object (${textStart(problem, 200)}). Send the whole call again. Inside a string, write a quotation mark as \\" and a line break as \\n.`;
 }
 
-export async function completeToolCall(
-  prepared: PreparedToolCall,
+export async function executePreparedToolCall(
+  { toolCall, tool, args }: PreparedToolCall,
   batch: ToolBatch,
 ): Promise<ToolCallOutcome> {
-  const executed = await executePreparedToolCall(prepared, batch);
-  return finalizeExecutedToolCall(executed, prepared.args, batch);
-}
-
-async function executePreparedToolCall(
-  { toolCall, tool, args }: PreparedToolCall,
-  { emit, signal }: ToolBatch,
-): Promise<ToolCallOutcome> {
+  const { emit, signal } = batch;
   const names = namesOf(toolCall);
   const updates: Promise<void>[] = [];
   let settled = false;
@@ -110,7 +103,7 @@ async function executePreparedToolCall(
   const durationMs = Math.round(performance.now() - startedAt);
   // Outside the `try`: a listener's failure is not the tool's.
   await Promise.all(updates);
-  return { ...outcome, durationMs };
+  return finalizeExecutedToolCall({ ...outcome, durationMs }, args, batch);
 }
 
 async function finalizeExecutedToolCall(
@@ -154,4 +147,15 @@ export function failedOutcome(toolCall: ToolCall, failure: unknown): ToolCallOut
 /** As events name a call. */
 export function namesOf({ id, name }: ToolCall) {
   return { toolCallId: localToolCallId(id), toolName: name };
+}
+
+/** Stored events and proposals take 512 characters, and a subagent puts its own id in front. */
+const LOCAL_ID_MAX_LENGTH = 256;
+
+/**
+ * The id under which tools and events know a call. Some gateways carry a signature in the id and
+ * need it back unchanged, so an overlong one is replaced here and not in the transcript.
+ */
+function localToolCallId(id: string): string {
+  return id.length <= LOCAL_ID_MAX_LENGTH ? id : `call_${sha256Hex(utf8Encode(id))}`;
 }

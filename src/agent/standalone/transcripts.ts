@@ -10,7 +10,6 @@ import {
   paragraphs,
   systemMessages,
   type TranscriptContext,
-  withoutSystemMessages,
 } from "@/agent/transport/messages/system-messages";
 
 /** Describes a later system message to a model that can't be sent one. */
@@ -25,7 +24,7 @@ export function renderSystemMessageUpdate(message: SystemMessage): string {
 
 export function collapseSystemMessages({ messages }: TranscriptContext): TranscriptContext {
   const current = getCurrentSystemMessage(messages);
-  const conversation = withoutSystemMessages(messages);
+  const conversation = messages.filter(({ role }) => role !== "system");
   return { messages: current ? [current, ...conversation] : conversation };
 }
 

@@ -1,8 +1,8 @@
 import type { Agent } from "@/agent/loop/agent";
 import { type AgentEvent, endedReply } from "@/agent/loop/events";
 import { isFailedReply, toolCallsOf, userTextMessage } from "@/agent/loop/messages";
+import type { RetryRequestBoundary } from "@/agent/loop/retry/classification";
 import type { RetryPolicy } from "@/agent/loop/retry/policy";
-import type { RetryRequestBoundary } from "@/agent/loop/retry/request-boundary";
 import {
   type RetrySchedule,
   runAgentWithTurnRetries,

@@ -2,7 +2,7 @@
 import type { AgentEvent } from "@/agent/loop/events";
 import type { TurnState } from "@/agent/loop/retry/turn-retries";
 import { KilnWritingAgentEventMapperV1, type MappedRun } from "@/agent/toolkit/event-mapper";
-import type { WebToolSummary } from "@/agent/toolkit/tool-summaries";
+import type { WebToolSummary } from "@/agent/toolkit/event-payloads";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";

@@ -1,5 +1,5 @@
 import type { Agent } from "@/agent/loop/agent";
-import { createReplyGuard, type ReplyGuard } from "@/agent/toolkit/reply-guard";
+import { createReplyGuard, type ReplyGuard } from "@/agent/toolkit/guarded-turns";
 
 export interface SubagentReplyGuard extends ReplyGuard {
   cutOffMessage(): string;

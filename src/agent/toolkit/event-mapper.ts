@@ -1,5 +1,5 @@
 import type { AgentEvent } from "@/agent/loop/events";
-import type { AgentMessage } from "@/agent/loop/messages";
+import { type AgentMessage, assistantContextTokens } from "@/agent/loop/messages";
 import type { RetrySchedule } from "@/agent/loop/retry/turn-retries";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
@@ -15,11 +15,16 @@ import { cutText } from "@/domain/core/text/cut-text";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { Clock } from "@/platform/platform";
-import { assistantContextTokens } from "./context-tokens";
-import { delegatedPayloads } from "./delegated-events";
-import { type EventPayload, isEventToolName, type PayloadOf } from "./event-payload";
+import {
+  delegatedPayloads,
+  type EventPayload,
+  isEventToolName,
+  type PayloadOf,
+  toolInputSummary,
+  toolResultSummary,
+  type WebToolSummary,
+} from "./event-payloads";
 import { KilnThinkingSummary } from "./thinking-summary";
-import { toolInputSummary, toolResultSummary, type WebToolSummary } from "./tool-summaries";
 
 export interface MappedRun
   extends Pick<WritingAgentEvent, "runId" | "projectId" | "workspaceType"> {
@@ -170,7 +175,7 @@ export class KilnWritingAgentEventMapperV1 {
   }
 
   private loopEnd(messages: readonly AgentMessage[]): WritingAgentEvent {
-    const reply = messages.filter((message) => message.role === "assistant").at(-1);
+    const reply = messages.findLast((message) => message.role === "assistant");
     if (this.cancelled || reply?.stopReason === "aborted") return this.finish("cancelled");
     if (!reply) return this.finish("failed", NO_REPLY);
     if (reply.stopReason !== "error") return this.finish("completed");

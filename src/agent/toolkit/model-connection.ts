@@ -1,6 +1,8 @@
 import type { StreamFn } from "@/agent/loop/config";
-import type { FailureClassifier } from "@/agent/loop/retry/classification";
-import { createRetryRequestBoundary } from "@/agent/loop/retry/request-boundary";
+import {
+  createRetryRequestBoundary,
+  type FailureClassifier,
+} from "@/agent/loop/retry/classification";
 import type { RequestTimeouts } from "@/agent/transport/http/request-lifetime";
 import type { Model } from "@/agent/transport/messages/model";
 import {
@@ -8,6 +10,8 @@ import {
   mobileRequestOptions,
 } from "@/agent/transport/providers/request-options";
 import { createMobileModelRuntime } from "@/agent/transport/runtime/model-runtime";
+import { QuillmereError } from "@/domain/core/app-error";
+import { modelRequiresApiKey } from "@/domain/models/readiness";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { Platform } from "@/platform/platform";
 
@@ -39,4 +43,12 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
   const streamFn: StreamFn = (requested, context, given) =>
     stream(requested, context, { ...given, ...requestOptions, maxRetries: 0 });
   return { model, streamFn, classifyFailure };
+}
+
+/** Empty for a model that needs none. Refuses one that does, and has none. */
+export function usableApiKey(storedKey: string | null, { provider }: CustomModelConfig): string {
+  if (!storedKey && modelRequiresApiKey(provider)) {
+    throw new QuillmereError("configuration", "所选模型还没有配置 API Key。");
+  }
+  return storedKey ?? "";
 }

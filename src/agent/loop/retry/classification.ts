@@ -1,6 +1,8 @@
 // Failures are told apart by their text: the transport's own, or the body of a provider's refusal.
+import { peekRefusal } from "@/agent/transport/http/response-body";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
+import type { HttpFetch } from "@/platform/platform";
 
 /** The reason for trying a failed reply again, or nothing when that would be of no use. */
 export type FailureClassifier = (message: AssistantMessage) => string | undefined;
@@ -80,6 +82,28 @@ const RETRYABLE_FAILURE_PATTERNS = anyOf([
 ]);
 
 const UPSTREAM_TIMEOUT = /upstream_(?:startup_)?timeout/;
+
+export interface RetryRequestBoundary {
+  readonly fetch: HttpFetch;
+  readonly classifyFailure: FailureClassifier;
+}
+
+/**
+ * Tells a used-up balance from a rate limit, which may share a status: only the body says which it
+ * is, and the transport quotes no body. One boundary serves one run, a request at a time.
+ */
+export function createRetryRequestBoundary(fetch: HttpFetch): RetryRequestBoundary {
+  let hitLimit = false;
+  return {
+    async fetch(url, request) {
+      hitLimit = false;
+      const { text, response } = await peekRefusal(await fetch(url, request), request?.signal);
+      hitLimit = isNonRetryableProviderLimit(text);
+      return response;
+    },
+    classifyFailure: (message) => (hitLimit ? undefined : defaultFailureClassifier(message)),
+  };
+}
 
 export function defaultFailureClassifier(message: AssistantMessage): string | undefined {
   return isRetryableAssistantError(message) ? safeAgentMessageError(message).message : undefined;

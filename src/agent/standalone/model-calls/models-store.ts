@@ -1,5 +1,5 @@
 import type { Abortable } from "@/agent/standalone/models/credential-store";
-import { throwIfAborted } from "@/agent/transport/runtime/abort-signals";
+import { throwIfAborted } from "@/agent/transport/http/abort";
 
 /** Keeps copies, so callers never share an object with it. */
 export class InMemoryModelsStore<Value = unknown> {

@@ -1,4 +1,4 @@
-import { throwIfAborted } from "@/agent/transport/runtime/abort-signals";
+import { throwIfAborted } from "@/agent/transport/http/abort";
 import { once } from "@/domain/core/once";
 import type { Credential } from "./credential-store";
 

@@ -1,5 +1,4 @@
-import { waitForMobileAbort } from "@/agent/transport/http/abort";
-import { throwIfAborted } from "@/agent/transport/runtime/abort-signals";
+import { throwIfAborted, waitForMobileAbort } from "@/agent/transport/http/abort";
 
 export interface Credential {
   /** "api_key"; other kinds carry the fields of their auth method. */

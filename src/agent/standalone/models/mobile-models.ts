@@ -1,15 +1,14 @@
 import type { RequestTimeouts } from "@/agent/transport/http/request-lifetime";
-import {
-  API_FACTORIES,
-  MOBILE_PROVIDER_ID,
-  MOBILE_STREAM_API,
-} from "@/agent/transport/runtime/model-runtime";
+import { API_FACTORIES } from "@/agent/transport/runtime/model-runtime";
 import type { ModelsStreamFunction } from "@/agent/transport/stream/model-api";
 import type { WireApi } from "@/domain/models/settings";
 import type { HttpFetch } from "@/platform/platform";
 import { createMobileAuthContext, storedCredentialApiKeyAuth } from "./auth";
 import { type CredentialStore, InMemoryCredentialStore } from "./credential-store";
 import { createModels, createProvider, type Models } from "./registry";
+
+export const MOBILE_STREAM_API = "openai-completions";
+export const MOBILE_PROVIDER_ID = "openai-compatible";
 
 export interface MobileModelsOptions {
   readonly fetch: HttpFetch;

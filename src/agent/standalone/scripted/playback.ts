@@ -1,5 +1,5 @@
 import { endWithError } from "@/agent/standalone/end-with-error";
-import { failIfAborted } from "@/agent/transport/http/abort";
+import { throwIfAborted } from "@/agent/transport/http/abort";
 import type { AssistantContent, AssistantMessage } from "@/agent/transport/messages/message";
 import type { AssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
 import { CHARACTERS_PER_TOKEN, tokensOf } from "./usage-estimate";
@@ -34,7 +34,7 @@ export async function playBack(
     stream.push({ type: `${kind}_start`, contentIndex, partial: partial() });
     for (const delta of chunksOf(text, pacing)) {
       await pause(delta, pacing);
-      failIfAborted(signal);
+      throwIfAborted(signal);
       played += delta.length;
       content[contentIndex] = blockSoFar(block, text.slice(0, played));
       stream.push({ type: `${kind}_delta`, contentIndex, delta, partial: partial() });
@@ -48,10 +48,10 @@ export async function playBack(
   }
 
   try {
-    failIfAborted(signal);
+    throwIfAborted(signal);
     stream.push({ type: "start", partial: partial() });
     for (const [contentIndex, block] of message.content.entries()) {
-      failIfAborted(signal);
+      throwIfAborted(signal);
       await playBlock(block, contentIndex);
     }
   } catch (failure) {

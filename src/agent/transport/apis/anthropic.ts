@@ -1,43 +1,50 @@
-import type { JsonRecord } from "@/agent/transport/http/json-values";
-import { mobileApi } from "@/agent/transport/http/mobile-api";
-import type { ProviderAdapter, RequestContext } from "@/agent/transport/http/provider-adapter";
+import { argumentRecord } from "@/agent/transport/http/call-arguments";
+import { failIfModerated } from "@/agent/transport/http/errors";
+import { type JsonRecord, num, record, str } from "@/agent/transport/http/json-values";
+import {
+  type EventConsumer,
+  mobileApi,
+  type ProviderAdapter,
+  type RequestContext,
+} from "@/agent/transport/http/mobile-api";
 import type { RequestTimeouts } from "@/agent/transport/http/request-lifetime";
+import type { MobileStreamState } from "@/agent/transport/http/stream-state";
 import type { AssistantContent, ConversationMessage } from "@/agent/transport/messages/message";
 import type { ModelApi } from "@/agent/transport/stream/model-api";
 import type { HttpFetch } from "@/platform/platform";
-import { AnthropicConsumer } from "./anthropic-consumer";
 import { alternating, endpoint, messageText, toolParameters } from "./conversion";
 
 export function anthropicMessagesMobileApi(fetch: HttpFetch, timeouts?: RequestTimeouts): ModelApi {
-  return mobileApi(adapter, fetch, timeouts);
+  return mobileApi({ request, Consumer: AnthropicConsumer }, fetch, timeouts);
 }
 
-const adapter: ProviderAdapter = {
-  request: (model, context, { apiKey = "", temperature, maxTokens }) => ({
-    url: messagesUrl(model.baseUrl),
-    headers: {
-      "x-api-key": apiKey,
-      "anthropic-version": "2023-06-01",
-      ...(model.provider === "kimi-coding" && { authorization: `Bearer ${apiKey}` }),
-    },
-    payload: {
-      model: model.id,
-      messages: anthropicMessages(context),
-      stream: true,
-      max_tokens: maxTokens ?? model.maxTokens,
-      ...(context.systemPrompt !== "" && { system: context.systemPrompt }),
-      ...(temperature !== undefined && { temperature }),
-      ...(context.tools.length > 0 && {
-        tools: context.tools.map(({ name, description, parameters }) => ({
-          name,
-          description,
-          input_schema: toolParameters(parameters),
-        })),
-      }),
-    },
-  }),
-  createConsumer: (state) => new AnthropicConsumer(state),
-};
+const request: ProviderAdapter["request"] = (
+  model,
+  context,
+  { apiKey = "", temperature, maxTokens },
+) => ({
+  url: messagesUrl(model.baseUrl),
+  headers: {
+    "x-api-key": apiKey,
+    "anthropic-version": "2023-06-01",
+    ...(model.provider === "kimi-coding" && { authorization: `Bearer ${apiKey}` }),
+  },
+  payload: {
+    model: model.id,
+    messages: anthropicMessages(context),
+    stream: true,
+    max_tokens: maxTokens ?? model.maxTokens,
+    ...(context.systemPrompt !== "" && { system: context.systemPrompt }),
+    ...(temperature !== undefined && { temperature }),
+    ...(context.tools.length > 0 && {
+      tools: context.tools.map(({ name, description, parameters }) => ({
+        name,
+        description,
+        input_schema: toolParameters(parameters),
+      })),
+    }),
+  },
+});
 
 /** Providers publish their address with the version or without it. */
 function messagesUrl(baseUrl: string): string {
@@ -84,4 +91,88 @@ function replayedBlocks(block: AssistantContent, api: string): JsonRecord[] {
 /** The API refuses a blank text block, though a model may write one before a tool call. */
 function textBlocks(text: string): JsonRecord[] {
   return /\S/.test(text) ? [{ type: "text", text }] : [];
+}
+
+/** The second: newer models write until their window is full, where older ones refused to begin. */
+const CUT_REASONS = ["max_tokens", "model_context_window_exceeded"];
+const STOP_REASONS = ["end_turn", "stop_sequence", "tool_use", ...CUT_REASONS];
+
+class AnthropicConsumer implements EventConsumer {
+  constructor(private readonly state: MobileStreamState) {}
+
+  consume(event: JsonRecord): void {
+    const { state } = this;
+    const key = `block:${num(event.index)}`;
+    switch (event.type) {
+      case "content_block_delta":
+        this.extendBlock(key, record(event.delta));
+        break;
+      case "content_block_start":
+        this.startBlock(key, record(event.content_block));
+        break;
+      case "content_block_stop":
+        state.close(key);
+        break;
+      case "message_start": {
+        const message = record(event.message);
+        state.output.responseId = str(message.id);
+        this.takeUsage(record(message.usage));
+        break;
+      }
+      case "message_delta":
+        this.takeUsage(record(event.usage));
+        this.takeStopReason(str(record(event.delta).stop_reason));
+        break;
+      case "message_stop":
+        if (!state.output.rawStopReason) throw new Error("Missing message stop reason protocol");
+        state.terminal = true;
+        break;
+    }
+  }
+
+  private startBlock(key: string, start: JsonRecord): void {
+    const { state } = this;
+    if (start.type === "text") state.text(key, str(start.text));
+    else if (start.type === "tool_use") {
+      state.tool(key, str(start.id), str(start.name)).arguments = argumentRecord(start.input ?? {});
+    } else if (start.type === "thinking" || start.type === "redacted_thinking") {
+      const block = state.text(key, "", true);
+      if (block.type !== "thinking") return;
+      block.redacted = start.type === "redacted_thinking";
+      block.thinkingSignature = str(start.signature) || str(start.data);
+      state.text(key, str(start.thinking), true);
+    }
+  }
+
+  private extendBlock(key: string, delta: JsonRecord): void {
+    const { state } = this;
+    if (delta.type === "text_delta") state.text(key, str(delta.text));
+    else if (delta.type === "input_json_delta") state.tool(key, "", "", str(delta.partial_json));
+    else if (delta.type === "thinking_delta") state.text(key, str(delta.thinking), true);
+    else if (delta.type === "signature_delta") {
+      const block = state.block(key);
+      if (block?.type !== "thinking") return;
+      block.thinkingSignature = str(block.thinkingSignature) + str(delta.signature);
+    }
+  }
+
+  /** The last delta may correct the first event's counts (GLM); one without a prompt does not. */
+  private takeUsage(counts: JsonRecord): void {
+    const { usage } = this.state.output;
+    const { input_tokens, cache_read_input_tokens, cache_creation_input_tokens } = counts;
+    usage.output = num(counts.output_tokens ?? usage.output);
+    if (!input_tokens && !cache_read_input_tokens && !cache_creation_input_tokens) return;
+    usage.input = num(input_tokens ?? usage.input);
+    usage.cacheRead = num(cache_read_input_tokens ?? usage.cacheRead);
+    usage.cacheWrite = num(cache_creation_input_tokens ?? usage.cacheWrite);
+  }
+
+  private takeStopReason(reason: string): void {
+    failIfModerated(reason);
+    if (reason !== "" && !STOP_REASONS.includes(reason)) {
+      throw new Error("Unsupported message terminal protocol");
+    }
+    this.state.output.rawStopReason = reason;
+    if (CUT_REASONS.includes(reason)) this.state.output.stopReason = "length";
+  }
 }

@@ -1,14 +1,22 @@
-import type { ConversationMessage, Message } from "@/agent/transport/messages/message";
+import type {
+  ConversationMessage,
+  Message,
+  ToolDeclaration,
+} from "@/agent/transport/messages/message";
 import type { Model } from "@/agent/transport/messages/model";
 import {
   getCurrentSystemPrompt,
   getCurrentTools,
-  withoutSystemMessages,
 } from "@/agent/transport/messages/system-messages";
 import { createAssistantMessageEventStream } from "@/agent/transport/stream/assistant-stream";
-import type { ModelApi, StreamFunction, StreamOptions } from "@/agent/transport/stream/model-api";
+import type {
+  ModelApi,
+  Payload,
+  StreamFunction,
+  StreamOptions,
+} from "@/agent/transport/stream/model-api";
 import type { HttpFetch, HttpRequest, HttpResponse } from "@/platform/platform";
-import { failIfAborted } from "./abort";
+import { throwIfAborted } from "./abort";
 import {
   MissingTerminalEventError,
   MobileNetworkError,
@@ -17,7 +25,7 @@ import {
   readMobileProviderError,
 } from "./errors";
 import { failureTexts, type RequestPhase } from "./failure-texts";
-import type { ProviderAdapter } from "./provider-adapter";
+import type { JsonRecord } from "./json-values";
 import {
   mobileRequestLifetime,
   type RequestLifetime,
@@ -26,6 +34,33 @@ import {
 import { cancelBody } from "./response-body";
 import { readMobileSse } from "./server-sent-events";
 import { MobileStreamState } from "./stream-state";
+
+/** What one wire API does differently from the others. */
+export interface ProviderAdapter {
+  request(model: Model, context: RequestContext, options: StreamOptions): ProviderRequest;
+  /** Made once for each response. */
+  readonly Consumer: new (
+    state: MobileStreamState,
+  ) => EventConsumer;
+}
+
+export interface RequestContext {
+  /** Empty when there is none. */
+  readonly systemPrompt: string;
+  readonly tools: readonly ToolDeclaration[];
+  readonly messages: readonly ConversationMessage[];
+}
+
+export interface ProviderRequest {
+  readonly url: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly payload: Payload;
+}
+
+export interface EventConsumer {
+  /** Folds one event into the state; throws when the stream is broken. */
+  consume(event: JsonRecord): void;
+}
 
 /** Makes a streaming API of an adapter: one POST for each turn, never retried here. */
 export function mobileApi(
@@ -62,7 +97,7 @@ class ModelRequest {
   async run(messages: readonly Message[], fetch: HttpFetch): Promise<void> {
     try {
       const { url, request } = await this.prepare(messages);
-      failIfAborted(this.lifetime.signal);
+      throwIfAborted(this.lifetime.signal);
       this.phase = "network";
       const response = await this.send(fetch(url, request));
       this.phase = "protocol";
@@ -80,7 +115,7 @@ class ModelRequest {
 
   private async prepare(messages: readonly Message[]) {
     const { model, options, lifetime } = this;
-    failIfAborted(lifetime.signal);
+    throwIfAborted(lifetime.signal);
     if (!options.apiKey) throw new Error("Missing API key");
     if (!model.input.includes("image") && messages.some(hasUserImage)) {
       throw new Error("Model does not support images");
@@ -88,7 +123,7 @@ class ModelRequest {
     const context = {
       systemPrompt: getCurrentSystemPrompt(messages),
       tools: getCurrentTools(messages),
-      messages: replayableMessages(withoutSystemMessages(messages)),
+      messages: replayableMessages(messages),
     };
     const { url, headers, payload } = this.adapter.request(model, context, options);
     const replacement = await lifetime.wait(options.onPayload?.(payload, model));
@@ -125,7 +160,7 @@ class ModelRequest {
     const { state, lifetime, options } = this;
     if (!body) throw new Error("Missing stream body");
     this.events.push({ type: "start", partial: state.output });
-    const consumer = this.adapter.createConsumer(state);
+    const consumer = new this.adapter.Consumer(state);
     await readMobileSse(body, lifetime.signal, {
       onActivity: lifetime.activity,
       onRecord(record) {
@@ -137,7 +172,7 @@ class ModelRequest {
         if (state.hasContent) lifetime.content();
       },
     });
-    failIfAborted(lifetime.signal);
+    throwIfAborted(lifetime.signal);
     state.finish();
   }
 
@@ -173,12 +208,13 @@ function requestHeaders(...layers: StreamOptions["headers"][]): Record<string, s
 }
 
 /**
- * Without what providers refuse in a history: thinking that no text or call follows, as after a
- * reply that was cut while it thought, replies that are empty but for that, and thinking that came
- * as a part of the text.
+ * The conversation without what providers refuse in a history: thinking that no text or call
+ * follows, as after a reply that was cut while it thought, replies that are empty but for that, and
+ * thinking that came as a part of the text.
  */
-function replayableMessages(messages: readonly ConversationMessage[]) {
+function replayableMessages(messages: readonly Message[]) {
   return messages.flatMap((message): ConversationMessage | [] => {
+    if (message.role === "system") return [];
     if (message.role !== "assistant") return message;
     const content = message.content.filter(
       (block) => block.type !== "thinking" || block.fromText !== true,

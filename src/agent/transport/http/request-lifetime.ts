@@ -1,5 +1,5 @@
 import type { StreamOptions } from "@/agent/transport/stream/model-api";
-import { failIfAborted, onAbort, waitForMobileAbort } from "./abort";
+import { onAbort, throwIfAborted, waitForMobileAbort } from "./abort";
 import { failureTexts } from "./failure-texts";
 
 export const MOBILE_FIRST_CONTENT_TIMEOUT_MS = 300_000;
@@ -67,7 +67,7 @@ export function mobileRequestLifetime(
   /** Timers are late, or stand still, in the background. */
   function check(): void {
     for (const { dueAt, failure } of [overall, phase]) if (Date.now() >= dueAt) expire(failure);
-    failIfAborted(signal);
+    throwIfAborted(signal);
   }
 
   function restartIdleWindow(): void {

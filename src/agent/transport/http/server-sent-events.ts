@@ -1,5 +1,5 @@
 import { isRecord } from "@/domain/core/is-record";
-import { failIfAborted } from "./abort";
+import { throwIfAborted } from "./abort";
 import { MobileNetworkError, mobileProviderError } from "./errors";
 import { type JsonRecord, parsedJson } from "./json-values";
 import { withBodyReader } from "./response-body";
@@ -24,7 +24,7 @@ export function readMobileSse(
 ): Promise<void> {
   return withBodyReader(body, signal, async (reader) => {
     const decoder = new TextDecoder();
-    const parser = new SseParser((data) => listener.onRecord(parseRecord(data)));
+    const parser = new SseParser(listener);
     while (!parser.ended) {
       let chunk: ReadableStreamReadResult<Uint8Array>;
       try {
@@ -32,7 +32,7 @@ export function readMobileSse(
       } catch (cause) {
         throw new MobileNetworkError("network read failed", { cause });
       }
-      failIfAborted(signal);
+      throwIfAborted(signal);
       if (chunk.done) return parser.end(decoder.decode());
       if (chunk.value.length > 0) listener.onActivity();
       parser.push(decoder.decode(chunk.value, { stream: true }));
@@ -62,7 +62,7 @@ class SseParser {
   /** A body that is no stream but one JSON record, by which some providers report an error. */
   private plainBody = "";
 
-  constructor(private readonly onData: (data: string) => void) {}
+  constructor(private readonly listener: Pick<SseListener, "onRecord">) {}
 
   push(piece: string): void {
     if (piece === "") return;
@@ -118,6 +118,6 @@ class SseParser {
     this.data = "";
     this.eventLength = 0;
     if (data === "[DONE]") this.ended = true;
-    else if (data !== "") this.onData(data);
+    else if (data !== "") this.listener.onRecord(parseRecord(data));
   }
 }

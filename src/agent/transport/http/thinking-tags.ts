@@ -20,30 +20,26 @@ export class ThinkingTags {
 
   push(delta: string): Pieces {
     this.received.append(delta);
-    if (this.isIn("text")) return { thinking: "", text: delta };
+    if (this.phase === "text") return { thinking: "", text: delta };
     this.held += delta;
-    if (this.isIn("start")) this.findOpening();
-    const thinking = this.isIn("thinking") ? this.takeThinking() : "";
-    if (this.isIn("gap")) this.skipBlanks();
-    return { thinking, text: this.isIn("text") ? this.takeHeld() : "" };
+    if (this.phase === "start") this.phase = this.takeOpening();
+    const thinking = this.phase === "thinking" ? this.takeThinking() : "";
+    if (this.phase === "gap") this.skipBlanks();
+    return { thinking, text: this.phase === "text" ? this.takeHeld() : "" };
   }
 
   /** The rest of a text that has ended. */
   end(): Pieces {
     const rest = this.takeHeld();
-    return this.isIn("thinking") ? { thinking: rest, text: "" } : { thinking: "", text: rest };
+    return this.phase === "thinking" ? { thinking: rest, text: "" } : { thinking: "", text: rest };
   }
 
-  private isIn(phase: Phase): boolean {
-    return this.phase === phase;
-  }
-
-  private findOpening(): void {
+  /** The phase that the text begins with; still "start" while that is open. */
+  private takeOpening(): Phase {
     const begun = this.held.trimStart();
-    if (begun.startsWith(OPENING)) {
-      this.held = begun.slice(OPENING.length);
-      this.phase = "thinking";
-    } else if (!OPENING.startsWith(begun)) this.phase = "text";
+    if (!begun.startsWith(OPENING)) return OPENING.startsWith(begun) ? "start" : "text";
+    this.held = begun.slice(OPENING.length);
+    return "thinking";
   }
 
   private takeThinking(): string {

@@ -2,7 +2,6 @@
 // order gives the prompt and the tools that hold at any point of a conversation.
 import type {
   AssistantContent,
-  ConversationMessage,
   ImageContent,
   Message,
   SystemMessage,
@@ -123,10 +122,6 @@ export function getSystemMessageText(message: SystemMessage): string {
 
 export function systemMessages(messages: readonly Message[]): SystemMessage[] {
   return messages.filter((message) => message.role === "system");
-}
-
-export function withoutSystemMessages(messages: readonly Message[]): ConversationMessage[] {
-  return messages.filter((message) => message.role !== "system");
 }
 
 /** The text blocks of a content; other blocks add nothing. */

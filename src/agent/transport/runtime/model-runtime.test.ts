@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
+import { toAgentMessages } from "@/agent/toolkit/attachment-messages";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
 import { fetchOf, HELLO, sseText } from "../../../../tests/support/agent/wire-apis";
 import { modelConfig } from "../../../../tests/support/models/configs";
 import { createDiagnosticFetch } from "./model-runtime";
-import { toAgentMessages } from "./stored-messages";
 
 const OK = fetchOf(sseText([{ choices: [{ delta: { content: "好" }, finish_reason: "stop" }] }]));
 const context = { messages: [HELLO] };

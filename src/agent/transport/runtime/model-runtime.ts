@@ -11,17 +11,14 @@ import {
   createSiteSessionHeaders,
 } from "@/agent/transport/providers/session-headers";
 import type { ModelsStreamFunction } from "@/agent/transport/stream/model-api";
-import { resolveModelCapabilities } from "@/domain/models/capabilities";
+import { type ModelCapabilities, resolveModelCapabilities } from "@/domain/models/capabilities";
 import { classifyModelEndpoint } from "@/domain/models/endpoint";
 import { geminiOpenAIModelId } from "@/domain/models/gemini-ids";
 import { normalizeBaseUrl } from "@/domain/models/providers";
 import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readiness";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { HttpFetch, Platform } from "@/platform/platform";
-import { isTokenLimitOptional, withOptionalTokenLimit } from "./token-limit";
-
-export const MOBILE_STREAM_API = "openai-completions";
-export const MOBILE_PROVIDER_ID = "openai-compatible";
+import { withOptionalTokenLimit } from "./token-limit";
 
 /** For the requests of one run. */
 export interface MobileModelRuntime {
@@ -43,13 +40,11 @@ export function createMobileModelRuntime(
   apiKey: string,
   requestTimeouts?: RequestTimeouts,
 ): MobileModelRuntime {
-  const { api, provider, baseUrl } = config;
+  const { api, provider } = config;
   const key = apiKey || (modelRequiresApiKey(provider) ? "" : PLACEHOLDER_API_KEY);
   const capabilities = resolveModelCapabilities(config);
   const diagnosticFetch = createDiagnosticFetch(fetch, config);
-  const wireFetch = isTokenLimitOptional(config, capabilities)
-    ? withOptionalTokenLimit(diagnosticFetch)
-    : diagnosticFetch;
+  const wireFetch = withOptionalTokenLimit(diagnosticFetch, config, capabilities);
   const wire = API_FACTORIES[api](wireFetch, requestTimeouts);
   const send = geminiOpenAIModelId(config)
     ? withGeminiOpenAIToolSignatures(wire.stream)
@@ -70,27 +65,24 @@ export function createMobileModelRuntime(
     });
   };
 
-  const { reasoning, input, contextWindow, maxTokens } = capabilities;
-  const id = config.requestModelId ?? config.modelId;
-  const description = { id, name: config.label, api, provider, baseUrl };
-  return {
-    stream,
-    model: createMobileModel({ ...description, reasoning, input, contextWindow, maxTokens }),
-  };
+  return { stream, model: createMobileModel(config, capabilities) };
 }
 
-function createMobileModel(description: Pick<Model, "id"> & Partial<Omit<Model, "cost">>): Model {
+function createMobileModel(
+  { api, provider, baseUrl, label, modelId, requestModelId = modelId }: CustomModelConfig,
+  { reasoning, input, contextWindow, maxTokens }: ModelCapabilities,
+): Model {
   return {
-    name: description.id,
-    api: MOBILE_STREAM_API,
-    provider: MOBILE_PROVIDER_ID,
-    reasoning: false,
-    input: ["text"],
+    id: requestModelId,
+    name: label,
+    api,
+    provider,
+    baseUrl: normalizeBaseUrl(baseUrl),
+    reasoning,
+    input,
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-    contextWindow: 128_000,
-    maxTokens: 8192,
-    ...description,
-    baseUrl: normalizeBaseUrl(description.baseUrl ?? ""),
+    contextWindow,
+    maxTokens,
   };
 }
 

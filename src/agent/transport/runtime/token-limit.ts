@@ -8,19 +8,18 @@ const LIMIT_FIELDS = ["max_tokens", "max_completion_tokens", "max_output_tokens"
 const GOOGLE_FIELD = "maxOutputTokens";
 const REFUSALS = [400, 422];
 
-/** Whether a request's output limit is only our default, and the API takes a request without one. */
-export function isTokenLimitOptional(
-  { api, maxTokens }: CustomModelConfig,
-  { source }: Pick<ModelCapabilities, "source">,
-): boolean {
-  return maxTokens === undefined && source === "default" && api !== "anthropic-messages";
-}
-
 /**
  * Sends a request once more without its output limit when the server refuses it and names the
- * limit. Later requests go without one from the start.
+ * limit. Later requests go without one from the start. Only a limit that is no more than our default
+ * is dropped, and only where the API takes a request without one.
  */
-export function withOptionalTokenLimit(fetch: HttpFetch): HttpFetch {
+export function withOptionalTokenLimit(
+  fetch: HttpFetch,
+  { api, maxTokens }: CustomModelConfig,
+  { source }: Pick<ModelCapabilities, "source">,
+): HttpFetch {
+  const isDefault = maxTokens === undefined && source === "default";
+  if (!isDefault || api === "anthropic-messages") return fetch;
   let isRefused = false;
   return async (url, request = {}) => {
     const sendUnlimited = () => fetch(url, { ...request, body: withoutTokenLimit(request.body) });

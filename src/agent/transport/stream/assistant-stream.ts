@@ -46,20 +46,11 @@ export class AssistantMessageEventStream extends EventStream<
     super(isTerminal, finalMessage);
   }
 
-  override push(event: AssistantMessageEvent): void {
-    if (isTerminal(event)) this.stampDuration(finalMessage(event));
-    super.push(event);
-  }
-
-  override end(result?: AssistantMessage): void {
-    if (result) this.stampDuration(result);
-    super.end(result);
-  }
-
-  /** A message that is older than the stream was produced elsewhere, in a time unknown here. */
-  private stampDuration(message: AssistantMessage): void {
-    if (this.done || message.durationMs !== undefined || message.timestamp < this.createdAt) return;
-    message.durationMs = Math.max(0, Math.round(performance.now() - this.startedAt));
+  protected override settle(message: AssistantMessage): void {
+    // A message that is older than the stream was produced elsewhere, in a time unknown here.
+    const isOwn = !this.done && message.timestamp >= this.createdAt;
+    if (isOwn) message.durationMs ??= Math.max(0, Math.round(performance.now() - this.startedAt));
+    super.settle(message);
   }
 }
 

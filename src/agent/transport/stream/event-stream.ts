@@ -21,8 +21,8 @@ export class EventStream<Event, Result> implements AsyncIterable<Event> {
   push(event: Event): void {
     if (this.done) return;
     if (this.isComplete(event)) {
+      this.settle(this.extractResult(event));
       this.done = true;
-      this.resolveResult(this.extractResult(event));
     }
     const step = { done: false, value: event } as const;
     const reader = this.readers.dequeue();
@@ -32,14 +32,18 @@ export class EventStream<Event, Result> implements AsyncIterable<Event> {
 
   /** Events that are still queued stay readable. */
   end(result?: Result): void {
+    if (result !== undefined) this.settle(result);
     this.done = true;
-    if (result !== undefined) this.resolveResult(result);
     while (this.readers.length > 0) this.readers.dequeue()?.(END);
   }
 
   /** Settles only through a terminal event or `end` with a result, whichever comes first. */
   result(): Promise<Result> {
     return this.finalResult;
+  }
+
+  protected settle(result: Result): void {
+    this.resolveResult(result);
   }
 
   [Symbol.asyncIterator](): AsyncIterator<Event, undefined> {

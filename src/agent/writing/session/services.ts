@@ -3,7 +3,7 @@ import type { RetryPolicy } from "@/agent/loop/retry/policy";
 import type { AgentTool } from "@/agent/loop/tool";
 import type { AttachmentImageReader } from "@/agent/toolkit/attachment-messages";
 import type { StagedLibraryProposal } from "@/agent/toolkit/event-mapper";
-import type { WebToolSummary } from "@/agent/toolkit/tool-summaries";
+import type { WebToolSummary } from "@/agent/toolkit/event-payloads";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WebSearchSession } from "@/agent/web-search/session";
 import type { AgentQuestionBrokerV1, AskAuthor } from "@/agent/writing/questions/broker";

@@ -1,6 +1,6 @@
-import { usableApiKey } from "@/agent/toolkit/api-key";
 import { attachmentHistory, attachmentUserMessage } from "@/agent/toolkit/attachment-messages";
 import { KilnWritingAgentEventMapperV1 } from "@/agent/toolkit/event-mapper";
+import { usableApiKey } from "@/agent/toolkit/model-connection";
 import { controllerFollowing } from "@/agent/transport/http/abort";
 import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WritingAgentRunContext, WritingAgentSessionPort } from "@/agent/writing/run-context";

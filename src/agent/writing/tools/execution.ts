@@ -1,7 +1,7 @@
 // What all writing tools do alike: hand an intent to the executor, and report what came of it.
 import type { AgentTool } from "@/agent/loop/tool";
 import { safeWritingAgentToolError } from "@/agent/toolkit/tool-errors";
-import { ensureKilnCompatibleAbortSignal } from "@/agent/transport/runtime/abort-signals";
+import { ensureKilnCompatibleAbortSignal } from "@/agent/transport/http/abort";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import type { AskAuthor } from "@/agent/writing/questions/broker";

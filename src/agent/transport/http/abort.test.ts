@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ensureKilnCompatibleAbortSignal } from "./abort-signals";
+import { ensureKilnCompatibleAbortSignal } from "./abort";
 
 test("a phone's signal, which has no reason, throws an AbortError once it is aborted", () => {
   const phoneSignal = { aborted: false };
