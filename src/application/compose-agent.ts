@@ -1,4 +1,3 @@
-import { createLibraryDelegation } from "@/agent/library/delegation";
 import { createSpawnSubagentTool } from "@/agent/team/spawn/tool";
 import { AgentQuestionBrokerV1 } from "@/agent/writing/questions/broker";
 import { WritingAgentServiceV1 } from "@/agent/writing/service";
@@ -38,12 +37,9 @@ export function composeAgent(
   const agent = new WritingAgentServiceV1(session, {
     workspacePort,
     libraryManagement: {
-      createDelegation: (request) =>
-        createLibraryDelegation(request, {
-          loadBindings: (projectId) => resourceState.loadBindings(projectId),
-          libraries: storage.libraryManagement,
-          now: storage.files.now,
-        }),
+      resources: resourceState,
+      libraries: storage.libraryManagement,
+      now: storage.files.now,
     },
     agentTeams,
     clock: platform.clock,

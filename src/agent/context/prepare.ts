@@ -1,3 +1,4 @@
+import type { ToolDeclaration } from "@/agent/transport/messages/message";
 import type { ModelRunSettings } from "@/agent/transport/providers/request-options";
 import type { ContextCompactionRun } from "@/domain/agent/run-request";
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
@@ -17,7 +18,11 @@ import {
   conversationCheckpointSchema,
 } from "@/domain/conversation/compaction/context-compaction";
 import type { ContextCompactionEvent } from "@/domain/conversation/compaction/records";
-import { estimateChatMessagesTokens } from "@/domain/conversation/token-estimate";
+import {
+  estimateChatMessagesTokens,
+  estimateChatMessageTokens,
+  estimateTextTokens,
+} from "@/domain/conversation/token-estimate";
 import { completeConversationTurns, fitCompleteTurns } from "@/domain/conversation/turns";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
@@ -40,7 +45,7 @@ export interface ContextPreparation
   readonly model: CustomModelConfig;
   readonly runSettings: ModelRunSettings;
   readonly attachments?: readonly PromptAttachment[] | undefined;
-  /** What the first request carries besides the history: system prompt, tools and new prompt. */
+  /** By `estimateFixedTokens`: for the system prompt, the tools and the new prompt. */
   readonly fixedTokens: number;
   readonly runId: string;
   readonly task: ContextTaskKind;
@@ -224,4 +229,21 @@ function fits(messages: Messages, compaction: Compaction): boolean {
 
 function requestTokens(messages: Messages, { fixedTokens }: ContextPreparation): number {
   return fixedTokens + estimateChatMessagesTokens(messages);
+}
+
+/** Of all that a run's first request carries besides the history. */
+export function estimateFixedTokens(
+  agent: { readonly systemPrompt: string; readonly tools: readonly ToolDeclaration[] },
+  run: Pick<ContextPreparation, "attachments"> & { readonly userMessage: string },
+): number {
+  const { userMessage: content, attachments = [] } = run;
+  const declared = agent.tools.map(({ name, description, parameters }) => ({
+    name,
+    description,
+    parameters,
+  }));
+  return (
+    estimateTextTokens(agent.systemPrompt + JSON.stringify(declared)) +
+    estimateChatMessageTokens({ content, attachments })
+  );
 }

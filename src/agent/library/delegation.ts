@@ -36,8 +36,10 @@ import { LibraryProposalStager } from "./stager";
 import type { EarlierToolState } from "./tools/state";
 
 export interface DelegationServices {
-  /** The libraries bound to a work at this moment, materials first. */
-  readonly loadBindings: (projectId: string) => Promise<readonly LibraryAddress[]>;
+  readonly resources: {
+    /** The libraries bound to a work at this moment, materials first. */
+    loadBindings(projectId: string): Promise<readonly LibraryAddress[]>;
+  };
   readonly libraries: LibraryManagementRepository;
   readonly now: () => string;
 }
@@ -62,9 +64,9 @@ export async function createLibraryDelegation(
   services: DelegationServices,
 ): Promise<LibraryDelegation | undefined> {
   if (!request.workspace) return undefined;
-  const { loadBindings, libraries } = services;
+  const { resources, libraries } = services;
   const { projectId } = request.workspace;
-  const bindings = await loadBindings(projectId);
+  const bindings = await resources.loadBindings(projectId);
   const bound = bindings.length > 0 ? boundLibraries(bindings, await libraries.catalog()) : [];
   const { agents } = await libraries.loadSettings();
   const settings = await libraries.loadManagerSettings();
@@ -98,7 +100,6 @@ function boundLibraries(
 class RunDelegation implements LibraryDelegation {
   readonly definitions: readonly LibraryManagerDefinition[];
   readonly parentPrompt: string;
-  private readonly stager: LibraryProposalStager;
   /** By library id: a later task sees the changes that still wait for the author. */
   private readonly earlierTasks = new Map<string, EarlierToolState>();
 
@@ -110,12 +111,11 @@ class RunDelegation implements LibraryDelegation {
     this.definitions = scope.managers;
     this.parentPrompt =
       scope.managers.length > 0 ? delegationParentPrompt(scope.bound) : NO_WRITABLE_LIBRARY;
-    this.stager = new LibraryProposalStager(services.libraries, services.now);
   }
 
   async prepare(task: ManagerTask): Promise<DelegatedRun> {
     const { runId, sessionId } = this.request;
-    const { libraries } = this.services;
+    const { libraries, now } = this.services;
     const manager = this.scope.managers.find(({ id }) => id === task.subagentId);
     if (!manager) throw refusal("资料库管理子智能体未启用或运行通道不可用。");
     const selection = await this.writableTarget(manager, task.libraryId);
@@ -128,10 +128,11 @@ class RunDelegation implements LibraryDelegation {
     const spec = this.runSpec(manager, task, this.carryToolState(context, proposals));
     const assistantMessageId = `${runId}:assistant`;
     const { runSettings } = spec;
+    const stager = new LibraryProposalStager(libraries, now);
     return {
       spec,
       stage: (mutation, toolCallId) =>
-        this.stager.stage(
+        stager.stage(
           { selection, runId, sessionId, assistantMessageId, runSettings },
           mutation,
           `${spec.runId}:${toolCallId}`,
@@ -153,7 +154,7 @@ class RunDelegation implements LibraryDelegation {
     if (!bound.some((library) => isTarget(library) && !library.readOnly)) {
       throw refusal("目标资料库不在本轮绑定的可写范围内。");
     }
-    const bindings = await this.services.loadBindings(projectId);
+    const bindings = await this.services.resources.loadBindings(projectId);
     if (!bindings.some(isTarget)) throw refusal("目标资料库已解除绑定，请重新运行。");
     return libraryOverviewSelection({ domain, libraryId });
   }

@@ -8,8 +8,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { DelegatedRun, LibraryDelegation, ManagerTask } from "./delegation-port";
 import { snapshotLibraryParentHistory } from "./parent-history";
-import { createKilnLibraryAgentSession } from "./session";
-import type { LibraryAgentSessionOptions } from "./session-options";
+import { createKilnLibraryAgentSession, type LibraryAgentSessionOptions } from "./session";
 
 export interface LibraryManagerTask extends ManagerTask {
   readonly runtime: LibraryDelegation;
@@ -22,10 +21,7 @@ export interface LibraryManagerTask extends ManagerTask {
     proposal(proposal: LibraryProposal): void;
     process(event: LibraryProcessEvent): void;
   };
-  readonly options: Pick<
-    LibraryAgentSessionOptions,
-    "platform" | "usage" | "retryPolicy" | "webSearchSession"
-  >;
+  readonly options: Pick<LibraryAgentSessionOptions, "platform" | "usage" | "webSearchSession">;
 }
 
 /** Runs one delegated task on a session of its own. Gives the manager's closing words, or fails. */

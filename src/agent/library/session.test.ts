@@ -12,8 +12,7 @@ import { libraryRunSpec, librarySnapshot } from "../../../tests/support/agent/li
 import { modelConfig } from "../../../tests/support/models/configs";
 import { type ModelServer, startModelServer } from "../../../tests/support/models/server";
 import type { LibraryAgentRunSpec } from "./run-spec";
-import { createKilnLibraryAgentSession } from "./session";
-import type { LibraryAgentSessionOptions } from "./session-options";
+import { createKilnLibraryAgentSession, type LibraryAgentSessionOptions } from "./session";
 import { createLibraryToolState } from "./tools/state";
 
 const CREATE = {
@@ -131,7 +130,6 @@ test("web tools come only with the run's switch, and their session ends with the
         onAbort(signal, () => void closed++);
         return { mainSession };
       },
-      webToolEventSummary: () => undefined,
     },
   });
   await run();

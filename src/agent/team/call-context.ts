@@ -1,4 +1,3 @@
-import type { RetryPolicy } from "@/agent/loop/retry/policy";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
 import type { ApiKeySource, ParentRun } from "@/agent/writing/session/services";
 import type { ConcurrencyLimiter } from "./limiter";
@@ -7,7 +6,6 @@ import type { SubagentWriteLock } from "./write-lock";
 export interface SpawnToolOptions extends ParentRun {
   /** The deadline of one child run; by default an hour. */
   readonly timeoutMs?: number | undefined;
-  readonly retryPolicy?: RetryPolicy | undefined;
 }
 
 /** What all child runs of one `spawn_subagent` call share. */

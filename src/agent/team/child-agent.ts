@@ -57,12 +57,11 @@ export function runChildAgent(
   { agent, model: { config, runSettings }, connection }: ChildAgent,
   { task, finalSummary, directToolName }: ChildTask,
 ): Promise<SubagentOutcome> {
-  const { platform, webToolSummary, usage, retryPolicy } = options;
+  const { platform, usage } = options;
   const { thinkingLevel } = runSettings;
   run.emit({ type: "model", modelConfigId: config.id, label: config.label, thinkingLevel });
   const project = createChildEventProjector({ ...spec, model: config }, run, {
     clock: platform.clock,
-    webToolSummary,
     directToolName,
   });
   return runAgentLifecycle({
@@ -70,7 +69,6 @@ export function runChildAgent(
     agent,
     modelConfig: config,
     retry: connection,
-    retryPolicy,
     task,
     project,
     usage,

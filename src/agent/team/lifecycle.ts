@@ -2,12 +2,12 @@ import type { Agent } from "@/agent/loop/agent";
 import { type AgentEvent, endedReply } from "@/agent/loop/events";
 import { isFailedReply, toolCallsOf, userTextMessage } from "@/agent/loop/messages";
 import type { RetryRequestBoundary } from "@/agent/loop/retry/classification";
-import type { RetryPolicy } from "@/agent/loop/retry/policy";
 import {
   type RetrySchedule,
   runAgentWithTurnRetries,
   type TurnState,
 } from "@/agent/loop/retry/turn-retries";
+import { createReplyGuard, type ReplyGuard } from "@/agent/toolkit/guarded-turns";
 import { retryNotice } from "@/agent/toolkit/retry-notice";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
@@ -24,7 +24,6 @@ import {
 import { failedOutcome, type SubagentOutcome } from "@/domain/teams/subagent-call";
 import { abortedOutcome, type ChildRun, stoppedOutcome } from "./child-run";
 import { type ChildEventProjector, childUsage } from "./projection";
-import { createSubagentReplyGuard, type SubagentReplyGuard } from "./reply-guard";
 
 const CALL_IN_TEXT = "子智能体把工具调用写成了文字，没有执行。请重试，或换一个支持工具调用的模型。";
 
@@ -33,7 +32,6 @@ export interface AgentLifecycleInput {
   readonly agent: Agent;
   readonly modelConfig: CustomModelConfig;
   readonly retry: Pick<RetryRequestBoundary, "classifyFailure">;
-  readonly retryPolicy?: RetryPolicy | undefined;
   /** The first user message. */
   readonly task: string;
   readonly project: ChildEventProjector;
@@ -72,7 +70,7 @@ class ChildTurns {
 
   /** Never fails: the failure becomes the outcome. */
   async runToEnd(): Promise<void> {
-    const { run, agent, task, retry, retryPolicy, modelConfig } = this.input;
+    const { run, agent, task, retry, modelConfig } = this.input;
     // Else a stop during a tool call would add a turn that the ledger counts as a model call.
     agent.finishTurn = () => (run.accepting() ? undefined : { action: "end" });
     try {
@@ -82,7 +80,6 @@ class ChildTurns {
         runId: run.identity.childId,
         signal: run.signal,
         classifyFailure: retry.classifyFailure,
-        retryPolicy,
         onEvent: (event) => this.observe(event),
         onAssistantMessageEnded: (reply, turn) => this.recordUsage(reply, turn),
         onRetryScheduled: (schedule, failed) => this.reportRetry(schedule, failed),
@@ -160,4 +157,24 @@ function handedOver(text: string): SubagentOutcome {
   return summary
     ? { status: "completed", summary }
     : failedOutcome("子智能体没有生成可交接的摘要。");
+}
+
+interface SubagentReplyGuard extends ReplyGuard {
+  cutOffMessage(): string;
+}
+
+const SUBAGENT_CUT_RECOVERIES = 2;
+
+export function createSubagentReplyGuard(agent: Pick<Agent, "steer">): SubagentReplyGuard {
+  return {
+    ...createReplyGuard(agent, {
+      cutRecoveries: SUBAGENT_CUT_RECOVERIES,
+      afterCutReply:
+        "请把提交拆成更小的批次，每次只交一部分条目或单元，按任务给出的每批上限分几次提交；思考保持简短，不要在思考里预写全部成品，直接开始调用工具；直接回复的正文请从中断处接着写，不要重复已经写出的部分。",
+      afterEmptyReply:
+        "上一条回复是空的：没有调用工具，也没有交接文字。请继续完成任务；已经全部完成的话，用一两句话写出交接摘要。",
+    }),
+    cutOffMessage: () =>
+      `子智能体的回复连续 ${SUBAGENT_CUT_RECOVERIES + 1} 次超过模型单次输出上限被截断，截断的部分没有保存。请调低思考强度、换用单次输出上限更大的模型，或把任务拆小后重试。`,
+  };
 }

@@ -40,7 +40,7 @@ async function libraryRunOutcome(
   run: ChildRun,
   runtime: LibraryDelegation,
 ): Promise<SubagentOutcome> {
-  const { platform, usage, retryPolicy } = options;
+  const { platform, usage } = options;
   const webSearchSession = spec.webSearchEnabled ? options.webSearchSession : undefined;
   try {
     const summary = await runLibraryManagerTask({
@@ -63,12 +63,7 @@ async function libraryRunOutcome(
           if (activity) run.emit(activity);
         },
       },
-      options: {
-        platform,
-        webSearchSession,
-        usage,
-        ...(retryPolicy && { retryPolicy }),
-      },
+      options: { platform, webSearchSession, usage },
     });
     return { status: "completed", summary };
   } catch (failure) {

@@ -50,7 +50,7 @@ export function equipMember(child: MemberChild): ChildEquipment {
   const requirements = writingSubagentRequirements({
     spec,
     mode,
-    live: context.options.bookState?.directoryComplete ? context.options.bookState : undefined,
+    live: context.options.bookState.directoryComplete ? context.options.bookState : undefined,
     webToolNames: webSession && webToolNamesFor(webSession.providerId),
   });
   const prompt = buildSubagentSystemPrompt(member, withoutWebTools(tools), requirements, note);

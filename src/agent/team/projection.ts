@@ -2,7 +2,6 @@
 import type { AgentEvent } from "@/agent/loop/events";
 import type { TurnState } from "@/agent/loop/retry/turn-retries";
 import { KilnWritingAgentEventMapperV1, type MappedRun } from "@/agent/toolkit/event-mapper";
-import type { WebToolSummary } from "@/agent/toolkit/event-payloads";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
@@ -21,7 +20,6 @@ export type ChildEventProjector = (event: AgentEvent) => void;
 
 export interface ChildProjectionOptions {
   readonly clock: Pick<Clock, "now">;
-  readonly webToolSummary?: WebToolSummary | undefined;
   /** A tool that the writing agent's mapper doesn't know, and whose calls are to be shown. */
   readonly directToolName?: string | undefined;
 }
@@ -29,9 +27,9 @@ export interface ChildProjectionOptions {
 export function createChildEventProjector(
   childSpec: MappedRun,
   run: Pick<ChildRun, "emit">,
-  { clock, webToolSummary, directToolName }: ChildProjectionOptions,
+  { clock, directToolName }: ChildProjectionOptions,
 ): ChildEventProjector {
-  const mapper = new KilnWritingAgentEventMapperV1(childSpec, clock, webToolSummary);
+  const mapper = new KilnWritingAgentEventMapperV1(childSpec, clock);
   return (event) => {
     const direct = textActivity(event) ?? directToolActivity(event, directToolName);
     if (direct) return run.emit(direct);

@@ -22,7 +22,6 @@ import {
   type PayloadOf,
   toolInputSummary,
   toolResultSummary,
-  type WebToolSummary,
 } from "./event-payloads";
 import { KilnThinkingSummary } from "./thinking-summary";
 
@@ -55,7 +54,6 @@ export class KilnWritingAgentEventMapperV1 {
   constructor(
     private readonly run: MappedRun,
     private readonly clock: Pick<Clock, "now">,
-    private readonly webToolSummary?: WebToolSummary,
     /** Once it is aborted, no text is passed on, and the loop's end counts as "cancelled". */
     private readonly signal?: AbortSignal,
   ) {}
@@ -170,7 +168,7 @@ export class KilnWritingAgentEventMapperV1 {
       const resultSummary = "运行已停止，迟到工具结果未形成新提案。";
       return [this.event({ ...end, status: "cancelled", resultSummary })];
     }
-    const resultSummary = toolResultSummary(call, this.webToolSummary);
+    const resultSummary = toolResultSummary(call);
     return [this.event({ ...end, status: isError ? "failed" : "succeeded", resultSummary })];
   }
 

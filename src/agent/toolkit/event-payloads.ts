@@ -16,6 +16,7 @@ import {
 import type { AgentProcessEvent } from "@/domain/conversation/replies/process-record";
 import { safeParse } from "@/domain/core/schema";
 import { cutText, textStart } from "@/domain/core/text/cut-text";
+import { webToolEventSummary } from "@/domain/web-search/tool-details";
 
 /** An event before the mapper has given it its run, number and time. */
 export type EventPayload = WithoutEnvelope<WritingAgentEvent>;
@@ -30,9 +31,6 @@ type WithoutEnvelope<Event> = Event extends unknown
 export function isEventToolName(name: string): name is PayloadOf<"tool-start">["toolName"] {
   return WRITING_AGENT_EVENT_TOOL_NAMES.some((known) => known === name);
 }
-
-/** A web tool's own summary of its result; nothing for other tools. */
-export type WebToolSummary = (toolName: string, result: AgentToolResult) => string | undefined;
 
 interface EndedToolCall {
   readonly toolName: string;
@@ -54,10 +52,10 @@ export function toolInputSummary(args: unknown): string {
   return cutText(text, WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH);
 }
 
-export function toolResultSummary(call: EndedToolCall, webToolSummary?: WebToolSummary): string {
+export function toolResultSummary(call: EndedToolCall): string {
   const { toolName, result, isError } = call;
   const text =
-    (!isError && webToolSummary?.(toolName, result)) ||
+    (!isError && webToolEventSummary(toolName, result)) ||
     contentText(result.content ?? []).trim() ||
     (isError ? "工具执行失败，未形成写入。" : detailsSummary(result.details));
   return cutText(text, WRITING_AGENT_TOOL_RESULT_SUMMARY_MAX_LENGTH);

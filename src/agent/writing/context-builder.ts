@@ -41,7 +41,6 @@ export class WritingAgentContextBuilderV1 {
       ? await this.loadWork(request, workspace)
       : withoutWork(request);
     const runSettings = settingsForSelectedModel(request.model, request.runSettings);
-    const bookRuntime = bookRuntimeFromContext(runtimeContext);
     const needsDocument = toolNames.length === 0 && workspace?.workspaceType !== "long";
     return {
       schemaVersion: 1,
@@ -62,8 +61,7 @@ export class WritingAgentContextBuilderV1 {
         agentId: workspace?.workspaceType ?? "short",
         tools: toolNames,
         approvalMode: runSettings.approvalMode,
-        characterFormat: bookRuntime?.characterFormat,
-        bookRuntime,
+        bookRuntime: bookRuntimeFromContext(runtimeContext),
       }),
       userMessage: needsDocument
         ? appendActiveDocument(userMessage, request.document)

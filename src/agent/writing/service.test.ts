@@ -1,16 +1,34 @@
 import { expect, test } from "vitest";
+import type { DelegationServices } from "@/agent/library/delegation";
 import { WRITING_AGENT_PROFILES_V1 } from "@/domain/agent/profiles";
 import { type WritingAgentEvent, writingAgentEventSchema } from "@/domain/agent/run-events";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
+import { DEFAULT_LIBRARY_AGENT_SETTINGS } from "@/domain/catalog/agent/defaults";
+import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
+import { defaultLibraryManagerSettings } from "@/domain/teams/manager-settings";
 import type { SubagentDefinition } from "@/domain/teams/members";
 import { runRequest, runtimeContext } from "../../../tests/support/agent/runtime-contexts";
 import type { WritingAgentRunContext } from "./run-context";
 import { type WritingAgentServiceOptions, WritingAgentServiceV1 } from "./service";
 
 const MEMBER = { id: "editor" } as SubagentDefinition;
-const MANAGER = { id: "manager", name: "管理", domain: "skill", description: "" } as const;
+
+/** For a work without libraries. */
+function libraryManagement(
+  loadSettings: LibraryManagementRepository["loadSettings"],
+): DelegationServices {
+  const libraries: Partial<LibraryManagementRepository> = {
+    loadSettings,
+    loadManagerSettings: async () => defaultLibraryManagerSettings(),
+  };
+  return {
+    resources: { loadBindings: async () => [] },
+    libraries: libraries as LibraryManagementRepository,
+    now: () => "",
+  };
+}
 
 /** The service over a session that starts, and ends when its next event is asked for. */
 function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
@@ -39,7 +57,7 @@ function serviceWith(options: Partial<WritingAgentServiceOptions> = {}) {
     {
       workspacePort: workspacePort as AgentWorkspacePort,
       clock: { now: () => 0 },
-      libraryManagement: { createDelegation: async () => undefined },
+      libraryManagement: libraryManagement(async () => DEFAULT_LIBRARY_AGENT_SETTINGS),
       agentTeams: { resolve: async () => ({ definitions: [], models: [], parallel: false }) },
       ...options,
     },
@@ -58,7 +76,6 @@ test("a stop at any moment either keeps the session from starting or reaches it"
   for (let ticks = 0; ticks < 40; ticks += 1) {
     const { service, session } = serviceWith({
       agentTeams: { resolve: async () => ({ definitions: [MEMBER], models: [], parallel: false }) },
-      libraryManagement: { createDelegation: async () => undefined },
     });
     const stream = service.run(runRequest("short", { agentTeamMode: "team" }));
     const first = stream.next();
@@ -102,27 +119,20 @@ test("team mode needs a work and a member, and its refusal frees the service", a
   expect(session.runs).toMatchObject([{ toolExecutor: null }]);
 });
 
-test("library managers are announced in the system prompt; their failure only in the message", async () => {
-  let available = true;
+test("the system prompt tells of the library managers; their failure stands only in the message", async () => {
+  let isDamaged = false;
   const { service, session } = serviceWith({
-    libraryManagement: {
-      async createDelegation() {
-        if (available)
-          return {
-            definitions: [MANAGER],
-            parentPrompt: "【管理】",
-            prepare: () => Promise.reject(),
-          };
-        throw new QuillmereError("storage", "资料库损坏。");
-      },
-    },
+    libraryManagement: libraryManagement(async () => {
+      if (isDamaged) throw new QuillmereError("storage", "资料库损坏。");
+      return DEFAULT_LIBRARY_AGENT_SETTINGS;
+    }),
   });
   await drain(service.run(runRequest("short")));
-  available = false;
+  isDamaged = true;
   await drain(service.run(runRequest("short")));
 
   const [delegating, alone] = session.runs;
-  expect(delegating?.systemPrompt).toMatch(/\n\n【管理】$/);
+  expect(delegating?.systemPrompt).toMatch(/\n\n本作品没有绑定可写入的.*$/);
   expect(alone?.userMessage).toMatch(/\n\n【运行诊断】\n本轮资料库管理委派不可用：资料库损坏。$/);
   expect(alone?.libraryManagement).toBeUndefined();
 });

@@ -1,4 +1,4 @@
-import type { LibraryDelegation } from "@/agent/library/delegation-port";
+import { createLibraryDelegation, type DelegationServices } from "@/agent/library/delegation";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
 import type { WritingAgentRunRequest } from "@/domain/agent/run-request";
 import type { AgentWorkspacePort } from "@/domain/agent/workspace-port";
@@ -14,9 +14,7 @@ export interface WritingAgentServiceOptions {
   readonly workspacePort: AgentWorkspacePort;
   readonly clock: Pick<Clock, "now">;
   readonly agentTeams: { resolve(workspaceType: WorkspaceType): Promise<ResolvedAgentTeam> };
-  readonly libraryManagement: {
-    createDelegation(request: WritingAgentRunRequest): Promise<LibraryDelegation | undefined>;
-  };
+  readonly libraryManagement: DelegationServices;
 }
 
 /** The entry of every writing run: prepares it and hands it to the session, one at a time. */
@@ -59,8 +57,8 @@ export class WritingAgentServiceV1 {
       projectId,
       workspaceType,
       approvalMode: context.runSettings.approvalMode,
-      materialRevisions: materials.flatMap(({ runtimeId, revision }) =>
-        revision === undefined ? [] : [{ runtimeId, revision }],
+      materialRevisions: new Map(
+        materials.flatMap(({ runtimeId, revision }) => (revision ? [[runtimeId, revision]] : [])),
       ),
     });
     return { ...context, toolExecutor };
@@ -96,7 +94,7 @@ export class WritingAgentServiceV1 {
   ): Promise<WritingAgentRunContext> {
     if (!context.toolExecutor) return context;
     try {
-      const delegation = await this.options.libraryManagement.createDelegation(request);
+      const delegation = await createLibraryDelegation(request, this.options.libraryManagement);
       if (!delegation) return context;
       const systemPrompt = `${context.systemPrompt}\n\n${delegation.parentPrompt}`;
       return { ...context, systemPrompt, libraryManagement: delegation };

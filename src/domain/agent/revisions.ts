@@ -1,6 +1,8 @@
 import * as v from "valibot";
 import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import type { RecordOf } from "@/domain/core/schema";
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
+import { codePointCount } from "@/domain/core/text/code-points";
 import { targetLaneSchema } from "./fields";
 
 const CONTENT_REVISION = /^sha256:[0-9a-f]{64}$/;
@@ -22,6 +24,19 @@ export const contentRevisionSchema = v.strictObject({
   characterCount: wholeNumberSchema(0),
 });
 export type ContentRevision = RecordOf<typeof contentRevisionSchema>;
+
+/** Hashes in script, which suits a document (9 ms a chapter on a phone) but not a novel's index. */
+export function sha256ContentRevision(text: string): string {
+  return `sha256:${sha256Hex(utf8Encode(text))}`;
+}
+
+export function revisionForContent(text: string): ContentRevision {
+  return {
+    kind: "content",
+    value: sha256ContentRevision(text),
+    characterCount: codePointCount(text),
+  };
+}
 
 const countedOrNamedSchema = v.union([wholeNumberSchema(0), trimmedTextSchema(1, 512)]);
 

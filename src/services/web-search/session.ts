@@ -6,7 +6,6 @@ import { NamedAddresses } from "@/domain/web-search/named-addresses";
 import { type WebSearchProviderId, webSearchProvider } from "@/domain/web-search/providers";
 import { excerptOf } from "@/domain/web-search/result-texts";
 import type { WebPageExcerpt, WebSearchHit } from "@/domain/web-search/results";
-import { webToolEventSummary } from "@/domain/web-search/tool-details";
 import type { Clock, HttpFetch } from "@/platform/platform";
 import { type AttemptPolicy, createAttemptRunner } from "./attempts";
 import { createCallBudget } from "./call-budget";
@@ -58,7 +57,6 @@ export function createWebSearchPort(
       const session = createWebSearchSession(runtime, environment, signal, authorTexts);
       return { session, mainSession: mainEnabled ? session : undefined };
     },
-    webToolEventSummary,
   };
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from "vitest";
-import { revisionForContent } from "@/domain/agent/content-revision";
+import { revisionForContent } from "@/domain/agent/revisions";
 import { serializeJson } from "@/domain/core/text/json-text";
 import type { AgentProposalIntent } from "@/domain/proposals/intent";
 import { referenceProposalsInConversation } from "@/domain/proposals/message-references";

@@ -1,9 +1,9 @@
-import { revisionForContent } from "@/domain/agent/content-revision";
 import { type AgentResourceScope, writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { renderBookDraftDirectory } from "@/domain/agent/reads/draft-directory";
 import { renderLongList } from "@/domain/agent/reads/long-list";
 import { LENGTH_NOTICE_PREFIX } from "@/domain/agent/reads/whole-draft";
+import { revisionForContent } from "@/domain/agent/revisions";
 import type { WritingAgentRuntimeContext } from "@/domain/agent/runtime-context";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { countWritingContentCharacters } from "@/domain/agent/tools/content-counts";

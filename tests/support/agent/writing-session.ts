@@ -7,10 +7,7 @@ import { modelConfig } from "../models/configs";
 export const UNUSED_SESSION_PORTS: Omit<SessionOptions, "platform"> = {
   usage: { record: async () => {} },
   attachments: { readImage: () => Promise.reject(new Error("No image is stored.")) },
-  webSearch: {
-    webToolEventSummary: () => undefined,
-    openRunWebSearch: async () => ({}),
-  },
+  webSearch: { openRunWebSearch: async () => ({}) },
   questions: { ask: async () => null },
   createSpawnSubagentTool: () => undefined,
 };

@@ -1,6 +1,6 @@
 import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
-import type { BookToolState } from "@/agent/writing/tools/book/state";
+import { type BookToolState, createBookToolState } from "@/agent/writing/tools/book/state";
 import type { ToolRunContext } from "@/agent/writing/tools/execution";
 import { createKilnWritingAgentTools } from "@/agent/writing/tools/tool-set";
 import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
@@ -47,7 +47,7 @@ export function writingTools(workspaceType: WorkspaceType, setup: ToolSetup = {}
     run,
     { ...stagingExecutor(intents), ...setup.executor },
     { proposal: report, ask, transportDiagnostic: report, clock },
-    setup.bookState,
+    setup.bookState ?? createBookToolState(run),
   );
 
   let calls = 0;

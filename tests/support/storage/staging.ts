@@ -1,6 +1,6 @@
 import { composeProposals } from "@/application/compose-proposals";
 import type { AppStorage } from "@/application/compose-storage";
-import { revisionForContent } from "@/domain/agent/content-revision";
+import { revisionForContent } from "@/domain/agent/revisions";
 import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
 import type { LongCreateInput, LongEditMeta } from "@/domain/agent/tools/long-vocabulary";
 import type {

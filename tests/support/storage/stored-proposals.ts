@@ -1,5 +1,5 @@
 import { composeProposals } from "@/application/compose-proposals";
-import { revisionForContent } from "@/domain/agent/content-revision";
+import { revisionForContent } from "@/domain/agent/revisions";
 import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
 import { bookFileReferences } from "@/domain/books/manifest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";

@@ -1,7 +1,6 @@
 // The constraints of the run, which stand in a member's prompt whatever its own text says.
 import type { SubagentAgentMode } from "@/agent/team/modes";
 import { SCRIPT_SCREENPLAY_FORMAT_REQUIREMENTS_V1 } from "@/agent/writing/prompts/book-profiles";
-import { draftSectionList, plotStageList } from "@/agent/writing/prompts/book-requirements";
 import {
   activeSection,
   type BookPromptSnapshot,
@@ -9,15 +8,19 @@ import {
   currentStageId,
   entryLabel,
   entryList,
+  plotStageList,
   renderBookUserSnapshot,
   sectionUnit,
 } from "@/agent/writing/prompts/book-snapshot";
 import { joinPresent } from "@/agent/writing/prompts/lines";
 import { buildWritingAgentPromptLayers } from "@/agent/writing/prompts/system-prompt";
-import type { BookToolState } from "@/agent/writing/tools/book/state";
+import type { BookToolEntry, BookToolState } from "@/agent/writing/tools/book/state";
 import type { ToolRunContext } from "@/agent/writing/tools/execution";
+import type {
+  BookDirectorySnapshot,
+  DirectorySnapshotEntry,
+} from "@/domain/agent/directory-snapshot";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { liveBookDirectory } from "./live-directory";
 
 export interface SubagentRequirementsInput {
   readonly spec: ToolRunContext;
@@ -87,6 +90,33 @@ function bookOf({ spec, live }: SubagentRequirementsInput): BookPromptSnapshot |
   return bookPromptSnapshotFromDirectory(current, activeTarget, workspaceType);
 }
 
+/** The directory from the run's start, with what the run has created, renamed and deleted since. */
+export function liveBookDirectory(
+  directory: BookDirectorySnapshot,
+  live: Pick<BookToolState, "characters" | "plotStages" | "draftSections">,
+): BookDirectorySnapshot {
+  const active = live.draftSections.find(({ id }) => id === directory.activeDraftSectionId);
+  return {
+    ...directory,
+    characters: liveEntries(directory.characters, live.characters, "available"),
+    plotStages: liveEntries(directory.plotStages, live.plotStages, "enabled"),
+    draftSections: liveEntries(directory.draftSections, live.draftSections, "editable"),
+    activeDraftSectionId: active?.id ?? null,
+  };
+}
+
+function liveEntries(
+  known: readonly DirectorySnapshotEntry[],
+  live: readonly BookToolEntry[],
+  statusOfNew: string,
+): readonly DirectorySnapshotEntry[] {
+  const knownById = new Map(known.map((entry) => [entry.id, entry]));
+  return live.map(({ id, title }, place) => ({
+    ...(knownById.get(id) ?? { id, order: place + 1, description: "", status: statusOfNew }),
+    title,
+  }));
+}
+
 function directoryLines(book: BookPromptSnapshot): readonly string[] {
   return [
     "【当前作品对象目录】",
@@ -107,6 +137,14 @@ function directoryLines(book: BookPromptSnapshot): readonly string[] {
     "各小节使用 kind=draft_section 与对应 id；读取正文指定 document=body，读取人物状态指定 document=character_state。",
     draftSectionList(book),
   ];
+}
+
+function draftSectionList({ draftSections }: BookPromptSnapshot): string {
+  const lines = draftSections.map(
+    (section, place) =>
+      `${place + 1}. ${entryLabel(section)}；字数要求：${section.description || "未设置"}`,
+  );
+  return lines.join("\n") || "无";
 }
 
 function positionLines(book: BookPromptSnapshot): readonly string[] {

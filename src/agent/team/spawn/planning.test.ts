@@ -3,7 +3,7 @@ import type { SubagentEntry } from "@/domain/teams/subagent-call";
 import { member } from "../../../../tests/support/apps/team";
 import { normalizeSpawnArguments, spawnDescription, spawnParameters } from "./declaration";
 import { planSubagentTasks } from "./planning";
-import { formatSpawnResult } from "./result";
+import { formatSpawnResult } from "./tool";
 
 const drawing = (draw: object) => ({ agentMode: "pure-read", draw: { enabled: true, ...draw } });
 const ENTRIES: readonly SubagentEntry[] = [

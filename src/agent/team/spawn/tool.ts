@@ -10,12 +10,13 @@ import type { ApiKeySource } from "@/agent/writing/session/services";
 import { SPAWN_SUBAGENT_TOOL_NAME } from "@/domain/agent/tools/names";
 import { isRecord } from "@/domain/core/is-record";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
-import type { SubagentEntry } from "@/domain/teams/subagent-call";
+import { textStart } from "@/domain/core/text/cut-text";
+import type { SubagentEntry, SubagentOutcome } from "@/domain/teams/subagent-call";
 import { SUBAGENT_CHILD_RUN_MAX_CONCURRENCY } from "@/domain/teams/teams";
 import { runSubagentCall } from "./call";
 import { normalizeSpawnArguments, spawnDescription, spawnParameters } from "./declaration";
 import { planSubagentTasks } from "./planning";
-import { formatSpawnResult } from "./result";
+import type { SettledSubagentTask } from "./scheduler";
 
 /**
  * The tool through which one writing run hands tasks to its team and its library managers; none
@@ -88,4 +89,25 @@ function entriesOf({ team, libraryManagement }: WritingAgentRunContext): readonl
     ...members.map((definition) => ({ kind: "member", definition }) as const),
     ...managers.map((definition) => ({ kind: "manager", definition }) as const),
   ];
+}
+
+/** Shared between the summaries of a batch, which all go into the calling agent's context. */
+const BATCH_BUDGET = 40_000;
+const SUMMARY_MIN_BUDGET = 600;
+
+const STATUS_LABELS = { completed: "已完成", error: "失败", aborted: "已中止", skipped: "已跳过" };
+
+export function formatSpawnResult(settled: readonly SettledSubagentTask[]): string {
+  const [first] = settled;
+  if (first && settled.length === 1) return first.outcome.summary;
+  const budget = Math.max(SUMMARY_MIN_BUDGET, Math.floor(BATCH_BUDGET / settled.length));
+  const count = (status: SubagentOutcome["status"]) =>
+    settled.filter(({ outcome }) => outcome.status === status).length;
+  return [
+    `子智能体任务已全部结束：共 ${settled.length} 个，完成 ${count("completed")} 个，失败 ${count("error")} 个，中止 ${count("aborted")} 个，跳过 ${count("skipped")} 个。`,
+    ...settled.map(({ task, outcome: { status, summary } }) => {
+      const shown = summary.length > budget ? `${textStart(summary, budget)}…（已截断）` : summary;
+      return `【${task.key}｜${task.entry.definition.name}｜${STATUS_LABELS[status]}】\n${shown}`;
+    }),
+  ].join("\n\n");
 }

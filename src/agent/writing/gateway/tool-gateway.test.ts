@@ -34,7 +34,7 @@ async function openWork(
     projectId,
     workspaceType,
     approvalMode,
-    materialRevisions: [{ runtimeId: "material:lib:sea", revision: "first" }],
+    materialRevisions: new Map([["material:lib:sea", "first"]]),
   });
 
   const stop = new AbortController();

@@ -15,7 +15,6 @@ import {
 import type {
   AgentReadResult,
   AgentWorkspacePort,
-  MaterialRevision,
   ProposalIntent,
   RunWork,
   ToolIntentOf,
@@ -39,8 +38,8 @@ import { WorkView } from "./work-view";
 
 export interface ToolGatewayOptions extends RunWork {
   readonly approvalMode: AgentApprovalMode;
-  /** Of the linked materials, as the run's directory showed them. */
-  readonly materialRevisions: readonly MaterialRevision[];
+  /** Of the linked materials, by id, as the run's directory showed them. */
+  readonly materialRevisions: ReadonlyMap<string, string>;
 }
 
 /** What a gateway shares with its forks. */
@@ -64,7 +63,10 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   constructor(
     private readonly port: AgentWorkspacePort,
     private readonly options: ToolGatewayOptions,
-    private readonly run: RunState = newRunState(options),
+    private readonly run: RunState = {
+      hasProposed: false,
+      materialRevisions: new Map(options.materialRevisions),
+    },
   ) {
     this.view = new WorkView(port, options, run);
   }
@@ -249,15 +251,6 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     const counted = stagedProposalContentTargets(intent.tool, proposal, recordWrites, records);
     return proposalResult(proposal, approvalMode, counted);
   }
-}
-
-function newRunState(options: ToolGatewayOptions): RunState {
-  return {
-    hasProposed: false,
-    materialRevisions: new Map(
-      options.materialRevisions.map(({ runtimeId, revision }) => [runtimeId, revision]),
-    ),
-  };
 }
 
 function assertBelongsToRun(intent: WritingAgentToolIntent, run: ToolGatewayOptions): void {

@@ -4,8 +4,10 @@ import { WRITING_AGENT_PROFILES_V1 } from "@/domain/agent/profiles";
 import { LONG_CREATE_KINDS, LONG_TOOL_DOCUMENTS } from "@/domain/agent/tools/long-vocabulary";
 import { LONG_FORESHADOWING_SECTIONS } from "@/domain/novels/index-records/foreshadowing-body";
 import { bookDirectory, directoryEntry } from "../../../../tests/support/agent/runtime-contexts";
-import { renderBookRuntimeSystemRequirements } from "./book-requirements";
-import { bookPromptSnapshotFromDirectory } from "./book-snapshot";
+import {
+  bookPromptSnapshotFromDirectory,
+  renderBookRuntimeSystemRequirements,
+} from "./book-snapshot";
 import { LONG_NINE_TOOLS_SENTENCE, LONG_PROFILE_V1 } from "./long-profile";
 import { buildRuntimeToolContract, renderWritingAgentSystemPrompt } from "./system-prompt";
 
@@ -16,8 +18,11 @@ test("a script's prompt has its layers in order, the screenplay format last", ()
     agentId: "script",
     tools: WRITING_AGENT_PROFILES_V1.script.supportedTools,
     approvalMode: "auto",
-    characterFormat: "list",
-    bookRuntime: bookPromptSnapshotFromDirectory(bookDirectory(), null, "script"),
+    bookRuntime: bookPromptSnapshotFromDirectory(
+      bookDirectory({ characterFormat: "list" }),
+      null,
+      "script",
+    ),
     customSoftProfile: " 少用旁白 ",
   });
   expect(headings(prompt)).toEqual([

@@ -12,8 +12,7 @@ import {
   SHORT_PROFILE_V1,
   WRITING_BASE_V1,
 } from "./book-profiles";
-import { renderBookRuntimeSystemRequirements } from "./book-requirements";
-import type { BookPromptSnapshot } from "./book-snapshot";
+import { type BookPromptSnapshot, renderBookRuntimeSystemRequirements } from "./book-snapshot";
 import { LONG_NINE_TOOLS_SENTENCE, LONG_PROFILE_V1 } from "./long-profile";
 import {
   type ToolDescriptionOptions,
@@ -21,7 +20,7 @@ import {
   writingAgentToolDescription,
 } from "./tool-catalog";
 
-export interface WritingAgentPromptInput extends ToolDescriptionOptions {
+export interface WritingAgentPromptInput {
   readonly agentId: WorkspaceType;
   readonly tools: readonly WritingAgentToolName[];
   readonly approvalMode: WriteApprovalMode;
@@ -67,7 +66,7 @@ export function buildWritingAgentPromptLayers(
     runtimeWorkspaceRequirements: bookRuntime
       ? renderBookRuntimeSystemRequirements(bookRuntime)
       : null,
-    runtimeToolContract: buildRuntimeToolContract(agentId, tools, input),
+    runtimeToolContract: buildRuntimeToolContract(agentId, tools, bookRuntime),
     approvalContract: renderApprovalContract(input.approvalMode),
     finalHardRequirements: agentId === "script" ? SCRIPT_SCREENPLAY_FORMAT_REQUIREMENTS_V1 : null,
   };

@@ -18,7 +18,7 @@ export interface ToolDescriptionOptions {
 type ToolTexts = Readonly<Record<WritingAgentToolName, string>>;
 
 export function writingAgentToolLabel(type: WorkspaceType, tool: WritingAgentToolName): string {
-  return (type === "long" ? LONG_TOOL_LABELS : bookToolLabels(BOOK_NOUNS[type].work))[tool];
+  return TOOL_LABELS[type][tool];
 }
 
 export function writingAgentToolDescription(
@@ -46,8 +46,8 @@ export function writingAgentTargetContract(type: WorkspaceType): string {
 }
 
 const BOOK_NOUNS = {
-  short: { work: "短篇", chapter: "章节", unit: "小节", whole: "整本正文" },
-  script: { work: "剧本", chapter: "剧集", unit: "剧集或段落", whole: "整部剧本" },
+  short: { chapter: "章节", unit: "小节", whole: "整本正文" },
+  script: { chapter: "剧集", unit: "剧集或段落", whole: "整部剧本" },
 } as const;
 
 const LONG_TOOL_LABELS: ToolTexts = {
@@ -62,15 +62,23 @@ const LONG_TOOL_LABELS: ToolTexts = {
   ask_user_question: "询问用户",
 };
 
-function bookToolLabels(work: string): ToolTexts {
-  return {
+const TOOL_LABELS: Readonly<Record<WorkspaceType, ToolTexts>> = {
+  long: LONG_TOOL_LABELS,
+  short: {
     ...LONG_TOOL_LABELS,
-    read: `读取${work}对象`,
-    create: `创建${work}对象`,
-    edit: `修改${work}对象`,
-    delete: `删除${work}对象`,
-  };
-}
+    read: "读取短篇对象",
+    create: "创建短篇对象",
+    edit: "修改短篇对象",
+    delete: "删除短篇对象",
+  },
+  script: {
+    ...LONG_TOOL_LABELS,
+    read: "读取剧本对象",
+    create: "创建剧本对象",
+    edit: "修改剧本对象",
+    delete: "删除剧本对象",
+  },
+};
 
 const CHARACTER_CREATION = {
   list: "当前人物为条目样式：kind=character 为单个人物创建独立条目，并可同时写入该人物卡正文；概览只做索引，不要把多人设定写进概览。",

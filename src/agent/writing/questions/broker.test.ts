@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { renderQuestionAnswer } from "@/agent/writing/tools/question";
 import type { AgentQuestion, AgentQuestionAnswer } from "@/domain/agent/questions/questions";
 import { memoryQuestions } from "../../../../tests/support/agent/questions";
-import { renderQuestionAnswer } from "./result";
 
 const AT = "2026-01-01T00:00:00.000Z";
 

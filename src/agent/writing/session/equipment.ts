@@ -40,7 +40,6 @@ export function equipAgent(
     platform,
     usage,
     webSearchSession: webSearch.session,
-    webToolSummary: services.webSearch.webToolEventSummary,
   });
   if (subagentTool) own.push(subagentTool);
   if (libraryManagement && executor && !own.some(({ name }) => name === "ask_user_question")) {

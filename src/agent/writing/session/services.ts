@@ -3,7 +3,6 @@ import type { RetryPolicy } from "@/agent/loop/retry/policy";
 import type { AgentTool } from "@/agent/loop/tool";
 import type { AttachmentImageReader } from "@/agent/toolkit/attachment-messages";
 import type { StagedLibraryProposal } from "@/agent/toolkit/event-mapper";
-import type { WebToolSummary } from "@/agent/toolkit/event-payloads";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WebSearchSession } from "@/agent/web-search/session";
 import type { AgentQuestionBrokerV1, AskAuthor } from "@/agent/writing/questions/broker";
@@ -50,7 +49,6 @@ export interface WebSearchPort {
       readonly signal: AbortSignal;
     },
   ): Promise<RunWebSearchHandle>;
-  readonly webToolEventSummary: WebToolSummary;
 }
 
 /** The web search of one run, which its subagents share. */
@@ -72,11 +70,10 @@ export interface RunReports {
 
 /** What subagents share with the run that they work for. */
 export interface ParentRun extends RunReports {
-  readonly bookState: BookToolState | undefined;
+  readonly bookState: BookToolState;
   readonly platform: SessionOptions["platform"];
   readonly usage: ModelUsageRecorder;
   /** Open also when only a member may search. */
   readonly webSearchSession: WebSearchSession | undefined;
-  readonly webToolSummary: WebToolSummary;
   readonly getParentMessages: () => readonly AgentMessage[];
 }

@@ -454,7 +454,6 @@ describe("a stop", () => {
     server.reply(reply, "下一次");
     let searching = false;
     const webSearch = {
-      webToolEventSummary: () => undefined,
       async openRunWebSearch({ signal }: { signal: AbortSignal }) {
         searching = true;
         onAbort(signal, () => {

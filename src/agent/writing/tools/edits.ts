@@ -1,10 +1,11 @@
 // What the edit tools of all types of work share.
 import { type Static, Type } from "typebox";
 import { strictObject, textParameter } from "@/agent/toolkit/parameters";
+import { joinPresent } from "@/agent/writing/prompts/lines";
 import type { AgentEditChange } from "@/domain/agent/tools/intents";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import { textStart } from "@/domain/core/text/cut-text";
-import { refuse } from "./refusal";
+import { refuse } from "./execution";
 
 const WRITING_EDIT_SUMMARY_DESCRIPTION =
   "建议提供本次改动的一句话说明，会显示在审批卡上；可省略，省略或留空时系统根据目标和操作生成说明。";
@@ -52,18 +53,11 @@ export function textChange({ content, replacements }: EditArguments): AgentEditC
 export function resolveWritingEditSummary(
   summary: string | undefined,
   targetTitle: string,
-  edit: EditArguments,
+  { content, replacements, meta }: EditArguments,
 ): string {
   const title = textStart(targetTitle, SUMMARY_TITLE_MAX_LENGTH);
-  return summary?.trim() || `${editVerb(edit)}《${title}》的${editedPart(edit)}`;
-}
-
-function editVerb({ content, replacements }: EditArguments): string {
-  if (content === "") return "清空";
-  return replacements ? "局部修改" : "更新";
-}
-
-function editedPart({ content, replacements, meta }: EditArguments): string {
-  if (content === undefined && !replacements) return "属性";
-  return meta ? "内容及属性" : "内容";
+  const verb = replacements ? "局部修改" : "更新";
+  const changesText = content !== undefined || replacements;
+  const parts = joinPresent([changesText && "内容", meta && "属性"], "及");
+  return summary?.trim() || `${content === "" ? "清空" : verb}《${title}》的${parts}`;
 }

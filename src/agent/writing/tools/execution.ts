@@ -6,10 +6,9 @@ import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transpor
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import type { AskAuthor } from "@/agent/writing/questions/broker";
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
-import { writingAgentToolIntentSchema } from "@/domain/agent/tools/intents";
+import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
 import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import { QuillmereError } from "@/domain/core/app-error";
-import { parse } from "@/domain/core/schema";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { Clock } from "@/platform/platform";
 
@@ -30,7 +29,7 @@ export type ToolRunContext = Pick<
 export interface WritingToolHost {
   proposal(proposal: AgentProposal): void;
   readonly ask: AskAuthor;
-  readonly transportDiagnostic?: TransportDiagnosticSink | undefined;
+  readonly transportDiagnostic: TransportDiagnosticSink;
   readonly clock: Clock;
 }
 
@@ -73,12 +72,12 @@ export function executableTool<Arguments>(
 }
 
 export async function executeIntent(
-  intent: unknown,
+  intent: WritingAgentToolIntent,
   { id, signal }: ToolCall,
   executor: WritingAgentToolExecutor,
   host: Pick<WritingToolHost, "proposal">,
 ): Promise<IntentOutcome> {
-  const result = await executor.execute(id, parse(writingAgentToolIntentSchema, intent), signal);
+  const result = await executor.execute(id, intent, signal);
   const { details } = result;
   if (details.kind !== "proposal") return result;
   const proposal = executor.consumeProposal(id);
@@ -87,4 +86,14 @@ export async function executeIntent(
   }
   host.proposal(proposal);
   return { ...result, proposal };
+}
+
+/** Fails one tool call. The model reads the text as it stands, and can correct its call by it. */
+export function refuse(text: string): never {
+  throw new QuillmereError("protocol", text);
+}
+
+/** The parameter schemas let a text of blanks through. */
+export function trimmedOrRefuse(text: string, parameter: string): string {
+  return text.trim() || refuse(`${parameter} 不能为空。`);
 }

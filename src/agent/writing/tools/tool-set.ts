@@ -3,11 +3,10 @@ import {
   emptyToolArgumentsDiagnostic,
   guardEmptyToolArguments,
 } from "@/agent/toolkit/empty-arguments";
-import { logModelTransportDiagnostic } from "@/agent/transport/runtime/transport-diagnostics";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
 import type { WritingAgentToolName } from "@/domain/agent/tools/names";
+import { isRecord } from "@/domain/core/is-record";
 import { renderFailedSaves } from "@/domain/proposals/settlements";
-import { withBareIds } from "./bare-ids";
 import type { BookToolState } from "./book/state";
 import { createKilnBookWritingAgentTools } from "./book/tools";
 import type { ToolRunContext, WritingToolHost } from "./execution";
@@ -28,7 +27,7 @@ export function createKilnWritingAgentTools(
   run: ToolRunContext,
   executor: WritingAgentToolExecutor,
   host: WritingToolHost,
-  bookState?: BookToolState,
+  bookState: BookToolState,
 ): AgentTool[] {
   if (!run.projectId || !run.workspaceType) return [];
   const available =
@@ -39,9 +38,8 @@ export function createKilnWritingAgentTools(
     .flatMap((name) => available.filter((tool) => tool.name === name))
     .map((tool) => (WORK_TOOLS.has(tool.name) ? { ...tool, prepareArguments: withBareIds } : tool))
     .map((tool) => tellingOfFailedSaves(tool, executor));
-  const log = host.transportDiagnostic ?? logModelTransportDiagnostic;
   return guardEmptyToolArguments(tools, (toolName) =>
-    log(emptyToolArgumentsDiagnostic(run.model, toolName)),
+    host.transportDiagnostic(emptyToolArgumentsDiagnostic(run.model, toolName)),
   );
 }
 
@@ -58,4 +56,29 @@ function tellingOfFailedSaves(tool: AgentTool, executor: WritingAgentToolExecuto
       return { ...result, content };
     },
   };
+}
+
+const PLAIN_ID = /^[\w.:-]+$/;
+const OBJECT_ID = /[a-z]+_[A-Za-z0-9](?:[\w.:-]*[A-Za-z0-9])?/g;
+const ID_FIELD = /(^|_)ids?$/;
+
+/**
+ * For the tools that name objects of the work. The prompts show an object as "雨夜 (section_1)" or
+ * "section_id=section_1", and models copy that where only the id belongs.
+ */
+function withBareIds(args: unknown): unknown {
+  if (Array.isArray(args)) return args.map(withBareIds);
+  if (!isRecord(args)) return args;
+  const fields = Object.entries(args).map(([name, value]) => [
+    name,
+    ID_FIELD.test(name) ? bareIds(value) : withBareIds(value),
+  ]);
+  return Object.fromEntries(fields);
+}
+
+function bareIds(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(bareIds);
+  if (typeof value !== "string" || PLAIN_ID.test(value.trim())) return value;
+  const [id, another] = new Set(value.replace(/\w+=/g, "").match(OBJECT_ID));
+  return id && !another ? id : value;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { revisionForContent } from "@/domain/agent/content-revision";
+import { revisionForContent } from "@/domain/agent/revisions";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { bookDocumentBody, formatBookReadResult } from "./book";
 import { formatWholeDraft, LENGTH_NOTICE_PREFIX } from "./whole-draft";

@@ -1,4 +1,4 @@
-import { sha256ContentRevision } from "@/domain/agent/content-revision";
+import { sha256ContentRevision } from "@/domain/agent/revisions";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import type { MaterialLibraryManifest, SkillLibraryManifest } from "@/domain/catalog/manifests";
 import { byId } from "@/domain/core/lists/by-id";

@@ -1,4 +1,4 @@
-import { revisionForContent } from "@/domain/agent/content-revision";
+import { revisionForContent } from "@/domain/agent/revisions";
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { StageProposalRequest } from "@/domain/agent/workspace-port";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";

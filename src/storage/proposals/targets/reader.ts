@@ -1,7 +1,10 @@
-import { revisionForContent } from "@/domain/agent/content-revision";
 import { longRecordMetadata, missingLongDocument } from "@/domain/agent/reads/long";
 import { formatWholeDraft } from "@/domain/agent/reads/whole-draft";
-import type { AgentRevision, ContentRevision } from "@/domain/agent/revisions";
+import {
+  type AgentRevision,
+  type ContentRevision,
+  revisionForContent,
+} from "@/domain/agent/revisions";
 import {
   agentTargetLane,
   type WritingAgentTarget,

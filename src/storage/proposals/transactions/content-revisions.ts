@@ -1,5 +1,4 @@
-import { revisionForContent } from "@/domain/agent/content-revision";
-import type { ContentRevision } from "@/domain/agent/revisions";
+import { type ContentRevision, revisionForContent } from "@/domain/agent/revisions";
 import { toHex, utf8Encode } from "@/domain/core/sha256";
 import { codePointCount } from "@/domain/core/text/code-points";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";

@@ -4,26 +4,24 @@ import {
   AUTO_APPROVE_PROPOSAL_SUBMITTED,
   PROPOSAL_WAITS_FOR_AUTHOR,
 } from "@/agent/writing/prompts/approval";
+import { joinPresent } from "@/agent/writing/prompts/lines";
 import {
   executableTool,
   executeIntent,
   type IntentOutcome,
+  refuse,
   type ToolCall,
   type ToolRunContext,
+  trimmedOrRefuse,
   type WritingToolHost,
 } from "@/agent/writing/tools/execution";
 import { questionHandler } from "@/agent/writing/tools/question";
-import { refuse, trimmedOrRefuse } from "@/agent/writing/tools/refusal";
 import {
   type LoadSkillArguments,
   type MaterialQueryArguments,
   normalizeLoadSkill,
   normalizeMaterialQuery,
 } from "@/agent/writing/tools/resources";
-import {
-  availableProfileResourceScope,
-  writingAgentProfileForWorkspace,
-} from "@/domain/agent/profiles";
 import { formatBookReadResult } from "@/domain/agent/reads/book";
 import {
   appendWritingContentCounts,
@@ -31,7 +29,6 @@ import {
 } from "@/domain/agent/tools/content-counts";
 import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
 import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
-import { bookDeleteIntent, bookEditIntent } from "./change-intents";
 import {
   type BookCreateArguments,
   type BookDeleteArguments,
@@ -39,15 +36,17 @@ import {
   type BookReadArguments,
   createKilnBookToolContracts,
 } from "./contracts";
-import { bookCreateIntent } from "./create-intent";
 import { renderBookWorkspaceDirectory } from "./directory";
+import { bookCreateIntent, bookDeleteIntent, bookEditIntent } from "./intents";
 import {
   applyCreatedState,
   applyDeletedState,
   applyEditedState,
-  createBookToolState,
+  type BookScope,
+  type BookToolState,
+  resolveBookTarget,
+  sectionNoun,
 } from "./state";
-import { type BookScope, resolveBookTarget, sectionNoun } from "./targets";
 
 const CREATED_ID_KEYS = {
   character: "item_id",
@@ -63,19 +62,11 @@ export function createKilnBookWritingAgentTools(
   workspaceType: BookScope["workspaceType"],
   executor: WritingAgentToolExecutor,
   host: WritingToolHost,
-  state = createBookToolState(run),
+  state: BookToolState,
 ): AgentTool[] {
   const scope = { runId: run.runId, workspaceType, state };
   const execute = (intent: WritingAgentToolIntent, call: ToolCall) =>
     executeIntent(intent, call, executor, host);
-  const submitted = (summary: string, { proposal }: IntentOutcome) => {
-    if (run.runSettings.approvalMode !== "auto") return summary;
-    const waits = proposal?.impactPreview.requiresManualApproval;
-    return withOutcome(
-      summary,
-      waits ? PROPOSAL_WAITS_FOR_AUTHOR : AUTO_APPROVE_PROPOSAL_SUBMITTED,
-    );
-  };
 
   async function read(args: BookReadArguments, call: ToolCall) {
     const { kind, include_all_sections: includeAllSections = false } = args;
@@ -93,14 +84,14 @@ export function createKilnBookWritingAgentTools(
     const outcome = await execute(intent, call);
     if (outcome.proposal) applyCreatedState(state, intent);
     const idLine = `${CREATED_ID_KEYS[args.kind]}=${intent.provisionalId}`;
-    return changeResult(outcome, `${submitted(intent.summary, outcome)}\n${idLine}`);
+    return changeResult(outcome, intent.summary, idLine);
   }
 
   async function edit(args: BookEditArguments, call: ToolCall) {
     const intent = bookEditIntent(args, scope);
     const outcome = await execute(intent, call);
     if (outcome.proposal) applyEditedState(state, intent);
-    return changeResult(outcome, submitted(intent.summary, outcome));
+    return changeResult(outcome, intent.summary);
   }
 
   async function remove(args: BookDeleteArguments, call: ToolCall) {
@@ -110,10 +101,27 @@ export function createKilnBookWritingAgentTools(
     }
     const outcome = await execute(intent, call);
     if (outcome.proposal) applyDeletedState(state, intent.target);
-    return changeResult(outcome, submitted(intent.summary, outcome));
+    return changeResult(outcome, intent.summary);
   }
 
-  const contracts = bookContracts(run, scope);
+  /** Without a proposal the executor has refused the change, and its own text says why. */
+  function changeResult(
+    { content, details, proposal }: IntentOutcome,
+    summary: string,
+    idLine?: string,
+  ): WritingAgentToolResult {
+    if (!proposal) return { content, details };
+    const outcome = proposal.impactPreview.requiresManualApproval
+      ? PROPOSAL_WAITS_FOR_AUTHOR
+      : AUTO_APPROVE_PROPOSAL_SUBMITTED;
+    const isAutomatic = run.runSettings.approvalMode === "auto";
+    const text = joinPresent([isAutomatic ? withOutcome(summary, outcome) : summary, idLine]);
+    const written = proposalContentTargets(proposal.documentWrites);
+    return { content: appendWritingContentCounts(text, written), details };
+  }
+
+  const { characterFormat } = state;
+  const contracts = createKilnBookToolContracts({ workspaceType, characterFormat });
   return [
     executableTool(contracts.read, read),
     executableTool(contracts.create, create),
@@ -129,16 +137,6 @@ export function createKilnBookWritingAgentTools(
   ];
 }
 
-function bookContracts({ runtimeContext }: ToolRunContext, { workspaceType, state }: BookScope) {
-  const directory = runtimeContext?.directory;
-  const { materialKinds } = availableProfileResourceScope(
-    writingAgentProfileForWorkspace(workspaceType),
-    directory?.kind === "book" ? directory.stage : "draft",
-  );
-  const { characterFormat } = state;
-  return createKilnBookToolContracts({ workspaceType, characterFormat, materialKinds });
-}
-
 function readDirectory(args: BookReadArguments, { state }: BookScope): WritingAgentToolResult {
   if (trimmedOrRefuse(args.id, "id") !== "workspace") {
     refuse("作品对象目录的稳定 id 固定为 workspace。");
@@ -151,16 +149,6 @@ function readDirectory(args: BookReadArguments, { state }: BookScope): WritingAg
 
 function plainAnswer(content: string): WritingAgentToolResult {
   return { content, details: { schemaVersion: 1, kind: "none" } };
-}
-
-/** Without a proposal the executor has refused the change, and its own text says why. */
-function changeResult(
-  { content, details, proposal }: IntentOutcome,
-  stagedText: string,
-): WritingAgentToolResult {
-  if (!proposal) return { content, details };
-  const written = proposalContentTargets(proposal.documentWrites);
-  return { content: appendWritingContentCounts(stagedText, written), details };
 }
 
 function withOutcome(summary: string, outcome: string): string {

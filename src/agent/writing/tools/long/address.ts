@@ -1,6 +1,6 @@
 // A novel's tools name an object by its id alone: the prefix tells its kind.
 import type { WritingAgentRunContext } from "@/agent/writing/run-context";
-import { refuse } from "@/agent/writing/tools/refusal";
+import { refuse } from "@/agent/writing/tools/execution";
 import type { LongDirectorySnapshot } from "@/domain/agent/directory-snapshot";
 import { type WritingAgentTarget, writingAgentTargetSchema } from "@/domain/agent/targets";
 import type { LongAddress } from "@/domain/agent/tools/long-vocabulary";

@@ -16,7 +16,6 @@ import { askUserQuestionParameters } from "@/agent/writing/tools/question";
 import { loadSkillParameters, materialQueryParameters } from "@/agent/writing/tools/resources";
 import { LONG_CREATE_KINDS } from "@/domain/agent/tools/long-vocabulary";
 import type { WritingAgentToolName } from "@/domain/agent/tools/names";
-import { AGENT_MATERIAL_KINDS } from "@/domain/catalog/resource-bindings";
 import {
   chapterContextIdParameter,
   contentParameter,
@@ -80,10 +79,7 @@ export const LONG_TOOL_PARAMETERS = {
     }),
   }),
   ask_user_question: askUserQuestionParameters,
-  query_linked_material_entries: materialQueryParameters(
-    AGENT_MATERIAL_KINDS,
-    ENTRY_NAME_MAX_LENGTH,
-  ),
+  query_linked_material_entries: materialQueryParameters(ENTRY_NAME_MAX_LENGTH),
   load_skill: loadSkillParameters,
 } satisfies Record<WritingAgentToolName, object>;
 
