@@ -5,7 +5,7 @@ import {
   applyContextCompactionEvent,
   type ContextCompactionEvent,
 } from "@/domain/conversation/compaction/records";
-import { prepareRunContextHistory } from "@/domain/conversation/run-history";
+import { prepareRunContextHistory } from "@/domain/conversation/run-context";
 import { parse } from "@/domain/core/schema";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { ModelUsageRecord } from "@/domain/models/usage-records";

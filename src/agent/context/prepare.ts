@@ -6,7 +6,7 @@ import {
   fitHistoryAttachments,
   historyAttachmentsFit,
   isImage,
-} from "@/domain/conversation/attachments/limits";
+} from "@/domain/conversation/attachments/history";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import {
   coveredMessagesFingerprint,

@@ -18,10 +18,10 @@ import type { ApiKeySource, SessionOptions } from "@/agent/writing/session/servi
 import type { LibraryAgentEvent } from "@/domain/catalog/agent/events";
 import { LibraryAgentProfileSchema } from "@/domain/catalog/agent/settings";
 import { LibraryAgentWorkspaceSnapshotSchema } from "@/domain/catalog/agent/snapshot";
+import { assertAttachmentModel } from "@/domain/conversation/attachments/history";
 import type { SubagentActivity } from "@/domain/conversation/replies/subagent-events";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
-import { assertAttachmentModel } from "@/domain/models/image-support";
 import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
 import { authorTextsOf } from "@/domain/web-search/named-addresses";
 import { equipLibraryAgent } from "./equipment";

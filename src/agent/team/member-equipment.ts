@@ -10,7 +10,7 @@ import { renderMaterialContext } from "@/agent/writing/prompts/resources";
 import type { ToolRunContext, WritingToolHost } from "@/agent/writing/tools/execution";
 import { createKilnWritingAgentTools } from "@/agent/writing/tools/tool-set";
 import { QuillmereError } from "@/domain/core/app-error";
-import { subagentWebSearchAllowed } from "@/domain/teams/member-web-search";
+import { subagentWebSearchAllowed } from "@/domain/teams/members";
 import type { MemberTask, SubagentHandoff } from "@/domain/teams/subagent-call";
 import type { SubagentCallContext } from "./call-context";
 import type { ChildEquipment } from "./child-agent";

@@ -18,7 +18,7 @@ import {
   setConversationWebSearch,
 } from "@/domain/conversation/sessions";
 import { toAppError } from "@/domain/core/app-error";
-import { selectAvailableModelId } from "@/domain/models/available-model";
+import { selectAvailableModelId } from "@/domain/models/settings";
 import type { Clipboard } from "@/platform/platform";
 import {
   type ChatTarget,

@@ -7,9 +7,11 @@ import {
 } from "@/application/runs/prompt-actions";
 import type { AppState } from "@/application/state";
 import { settingsForSelectedModel } from "@/domain/agent/run-settings";
-import { libraryProposalSettlementCandidates } from "@/domain/catalog/library/settlements";
 import { QuillmereError } from "@/domain/core/app-error";
-import { collectProposalSettlements } from "@/domain/proposals/settlements";
+import {
+  collectProposalSettlements,
+  libraryProposalSettlementCandidates,
+} from "@/domain/proposals/settlements";
 import type { LibraryContext } from "./context";
 import { loadSessionProposals } from "./conversation-actions";
 import { LibraryRun } from "./run";

@@ -5,8 +5,8 @@ import type {
   LibraryWorkspace,
 } from "@/domain/catalog/library/management";
 import { type LibrarySelection, sameLibrarySelection } from "@/domain/catalog/library/selection";
+import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
 import { toAppError } from "@/domain/core/app-error";
-import { withAvailableSelectedModel } from "@/domain/models/available-model";
 import type { LibraryPersistence } from "./persistence";
 import { NO_OPEN_LIBRARY, openLibrarySelection } from "./state";
 

@@ -4,13 +4,14 @@ import { BUSY, failed, type Outcome } from "@/application/outcome";
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
+import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
 import { toAppError } from "@/domain/core/app-error";
-import {
-  selectAvailableModelId,
-  withAvailableSelectedModel,
-} from "@/domain/models/available-model";
 import type { RemoteModel, RemoteModelsRequest } from "@/domain/models/remote-list";
-import type { CustomModelConfig, ModelSettings } from "@/domain/models/settings";
+import {
+  type CustomModelConfig,
+  type ModelSettings,
+  selectAvailableModelId,
+} from "@/domain/models/settings";
 import type { ModelBatchEntry } from "@/domain/models/settings-changes";
 import { createModelSelection } from "./selection";
 import type { ModelState } from "./state";

@@ -3,8 +3,7 @@ import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
 import type { ConversationPersistence } from "@/application/saving/conversation-persistence";
 import type { StoreAccess } from "@/application/state";
 import { toAppError } from "@/domain/core/app-error";
-import { isSelectableModel } from "@/domain/models/settings";
-import { findModelConfig } from "@/domain/models/settings-changes";
+import { findModelConfig, isSelectableModel } from "@/domain/models/settings";
 
 interface ModelSelectionOptions {
   readonly store: StoreAccess;

@@ -2,23 +2,27 @@ import { openConversation } from "@/application/conversation/open-chat";
 import type { AppState } from "@/application/state";
 import { resolveRunWebSearch } from "@/application/web-search/state";
 import type { AgentRunSettings, WritingAgentRunRequest } from "@/domain/agent/run-request";
-import { libraryProposalSettlementCandidates } from "@/domain/catalog/library/settlements";
 import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
+import { assertAttachmentModel } from "@/domain/conversation/attachments/history";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { withHistoryOmission } from "@/domain/conversation/compaction/records";
-import { resolveContextCompactionRun } from "@/domain/conversation/compaction/run";
 import type { Conversation } from "@/domain/conversation/conversation";
-import { createDocumentSnapshot } from "@/domain/conversation/document-snapshot";
-import { prepareRunContextHistory } from "@/domain/conversation/run-history";
+import {
+  createDocumentSnapshot,
+  prepareRunContextHistory,
+  resolveContextCompactionRun,
+} from "@/domain/conversation/run-context";
 import { QuillmereError } from "@/domain/core/app-error";
-import { selectAvailableModelId } from "@/domain/models/available-model";
-import { assertAttachmentModel } from "@/domain/models/image-support";
 import { isModelReady } from "@/domain/models/readiness";
-import type { CustomModelConfig } from "@/domain/models/settings";
-import { findModelConfig } from "@/domain/models/settings-changes";
+import {
+  type CustomModelConfig,
+  findModelConfig,
+  selectAvailableModelId,
+} from "@/domain/models/settings";
 import {
   agentProposalSettlementCandidates,
   collectProposalSettlements,
+  libraryProposalSettlementCandidates,
   type SettlementCandidates,
 } from "@/domain/proposals/settlements";
 import type { RunState } from "./state";

@@ -12,7 +12,7 @@ import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/in-order";
 import type {
   BookType,
   WorkspaceDocumentSelection,

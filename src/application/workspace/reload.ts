@@ -3,8 +3,8 @@ import { EMPTY_RUN_STATE } from "@/application/runs/state";
 import type { WorkspacePersistence } from "@/application/saving/workspace-persistence";
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
+import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import { withAvailableSelectedModel } from "@/domain/models/available-model";
 import type { WorkspaceBootstrap } from "@/storage/workspace/loads";
 import { sameWorkspaceDocument } from "./document-selection";
 import {

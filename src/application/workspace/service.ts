@@ -1,3 +1,4 @@
+import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { parse, safeParse } from "@/domain/core/schema";
@@ -7,10 +8,7 @@ import {
   type WorkspaceDocumentSelection,
   type WorkspaceType,
 } from "@/domain/core/workspace-records";
-import {
-  selectAvailableModelId,
-  withAvailableSelectedModel,
-} from "@/domain/models/available-model";
+import { selectAvailableModelId } from "@/domain/models/settings";
 import type { LongStructureSnapshot } from "@/domain/novels/changes/structure-mutations";
 import {
   confirmLongWritingContextUpgrade,

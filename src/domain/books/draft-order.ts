@@ -1,5 +1,4 @@
-import { inOrder } from "@/domain/core/lists/in-order";
-import { assertReorders, type ReorderRequest } from "@/domain/core/lists/reordering";
+import { assertReorders, inOrder, type ReorderRequest } from "@/domain/core/lists/in-order";
 import type { BookDraftDirectory, BookProjectManifest } from "./manifest";
 
 /** Carries out a drag among the sections of a short story or script. */

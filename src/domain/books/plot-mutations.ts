@@ -1,6 +1,10 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { inOrder, type MoveDirection, moved } from "@/domain/core/lists/in-order";
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import {
+  inOrder,
+  type MoveDirection,
+  moved,
+  type ReorderRequest,
+} from "@/domain/core/lists/in-order";
 import type { BookType, WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import { reorderBookDraft } from "./draft-order";
 import { checkedTitle, newDocument, numbered, refusal, revisedBook, withDocument } from "./edits";

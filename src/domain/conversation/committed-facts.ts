@@ -1,4 +1,4 @@
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import { type AgentMessageTarget, type ChatMessage, capProposals } from "./chat-message";
 import type { Conversation } from "./conversation";
 

@@ -1,7 +1,7 @@
 // The short history of a run that has no compaction settings.
 import { grouped } from "@/domain/core/lists/grouped";
 import type { PromptAttachment } from "./attachments/attachments";
-import { attachmentsOf, historyAttachmentsFit, imagesFit } from "./attachments/limits";
+import { attachmentsOf, historyAttachmentsFit, imagesFit } from "./attachments/history";
 import type { ChatMessage } from "./chat-message";
 import { type ConversationTurn, isCompletePrompt, isCompleteReply } from "./turns";
 

@@ -1,3 +1,4 @@
+import { type ModelSettings, selectAvailableModelId } from "@/domain/models/settings";
 import type { ChatMessage } from "./chat-message";
 import type { Conversation, ConversationSession } from "./conversation";
 
@@ -106,6 +107,17 @@ export function setConversationWebSearch(
   const { webSearchEnabled, ...others } = conversation;
   if ((webSearchEnabled === true) === enabled) return conversation;
   return { ...others, ...(enabled && { webSearchEnabled: true }), updatedAt };
+}
+
+/** The same conversation while its model can be selected, else one with a model that can. */
+export function withAvailableSelectedModel(
+  conversation: Conversation,
+  settings: ModelSettings,
+  now = new Date().toISOString(),
+): Conversation {
+  const selectedModelId = selectAvailableModelId(settings, conversation.selectedModelId);
+  if (selectedModelId === conversation.selectedModelId) return conversation;
+  return { ...conversation, selectedModelId, updatedAt: now };
 }
 
 /** The non-empty history sessions, without duplicates and without the one being opened. */

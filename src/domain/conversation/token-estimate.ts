@@ -1,4 +1,4 @@
-import { isHighSurrogate, isLowSurrogate } from "@/domain/core/text/code-points";
+import { codePointCount } from "@/domain/core/text/code-points";
 import type { PromptAttachment } from "./attachments/attachments";
 
 /** What one character costs. The phone runs no tokenizer: an estimate has to do. */
@@ -13,23 +13,14 @@ const DEFAULT_TEXT_TOKEN_WEIGHTS: TextTokenWeights = { ascii: 0.25, nonAscii: 1 
 export const CONSERVATIVE_TEXT_TOKEN_WEIGHTS: TextTokenWeights = { ascii: 0.25, nonAscii: 1.5 };
 
 export const ESTIMATED_IMAGE_TOKENS = 4096;
+const ASCII = /[^\u0080-\uFFFF]+/g;
 const ATTACHMENT_OVERHEAD = 32;
 const MESSAGE_OVERHEAD = 4;
 
 /** Every text is rounded up on its own, so that sums taken at different times agree. */
 export function estimateTextTokens(text: string, weights = DEFAULT_TEXT_TOKEN_WEIGHTS): number {
-  let ascii = 0;
-  let secondHalves = 0;
-  for (let at = 0; at < text.length; at++) {
-    const unit = text.charCodeAt(at);
-    if (unit <= 127) ascii++;
-    else if (isHighSurrogate(unit) && isLowSurrogate(text.charCodeAt(at + 1))) {
-      secondHalves++;
-      at++;
-    }
-  }
-  const nonAscii = text.length - ascii - secondHalves;
-  return Math.ceil(ascii * weights.ascii + nonAscii * weights.nonAscii);
+  const ascii = text.length - text.replace(ASCII, "").length;
+  return Math.ceil(ascii * weights.ascii + (codePointCount(text) - ascii) * weights.nonAscii);
 }
 
 export function estimateAttachmentTokens(attachment: PromptAttachment): number {

@@ -1,5 +1,10 @@
+import { cutText, textEnd } from "@/domain/core/text/cut-text";
 import type { ChatMessage } from "./chat-message";
 import { estimateChatMessagesTokens } from "./token-estimate";
+
+const MAX_UNFINISHED_PROMPTS = 3;
+const UNFINISHED_PROMPT_MAX_LENGTH = 2000;
+const UNFINISHED_REPLY_END_LENGTH = 1000;
 
 export type ConversationTurn = readonly [prompt: ChatMessage, reply: ChatMessage];
 
@@ -32,4 +37,27 @@ export function isCompletePrompt({ role, status }: ChatMessage): boolean {
 /** A reply that was appended to a document is read there, and is not sent a second time. */
 export function isCompleteReply({ role, status, appendedAt }: ChatMessage): boolean {
   return role === "assistant" && status === "complete" && appendedAt === undefined;
+}
+
+/**
+ * The newest prompts whose runs were stopped or failed, and where the last reply to them broke off. The
+ * history holds complete turns only, so without them a model can't know what "继续" means.
+ */
+export function unfinishedTurns(messages: readonly ChatMessage[]) {
+  const lastAnswer = messages.findLastIndex(
+    ({ role, status }) => role === "assistant" && status === "complete",
+  );
+  const sinceThen = messages.slice(lastAnswer + 1);
+  const prompts = sinceThen
+    .filter(({ role }) => role === "user")
+    .slice(-MAX_UNFINISHED_PROMPTS)
+    .map(({ content, attachments = [] }) => {
+      const note = attachments.length > 0 ? "（当时的附件没有带入本轮）" : "";
+      return cutText(content, UNFINISHED_PROMPT_MAX_LENGTH) + note;
+    });
+  const reply = sinceThen.findLast(
+    ({ role, content }) => role === "assistant" && content.trim() !== "",
+  );
+  const replyEnd = textEnd(reply?.content.trimEnd() ?? "", UNFINISHED_REPLY_END_LENGTH);
+  return { prompts, replyEnd };
 }

@@ -1,5 +1,6 @@
 // Faster ways through a schema. They replace its `~run`, which is valibot's own affair.
 import type * as v from "valibot";
+import { isRecord } from "./is-record";
 
 /**
  * Adds a fast path to a schema: a value that `recognise` returns is accepted as it is. Otherwise
@@ -29,17 +30,16 @@ export function memoizedSchema<S extends v.GenericSchema<unknown, object>>(
 ): S {
   const hasPassed = (value: unknown): value is v.InferOutput<S> =>
     typeof value === "object" && value !== null && passed.has(value);
-  return withFastPath(
-    {
-      ...schema,
-      "~run"(dataset, config) {
-        const result = schema["~run"](dataset, config);
-        if (result.typed && !result.issues) passed.add(result.value);
-        return result;
-      },
+  return {
+    ...schema,
+    "~run"(dataset, config) {
+      const { value } = dataset;
+      if (hasPassed(value)) return { typed: true, value };
+      const result = schema["~run"](dataset, config);
+      if (result.typed && !result.issues) passed.add(result.value);
+      return result;
     },
-    (value) => (hasPassed(value) ? value : undefined),
-  );
+  };
 }
 
 interface TaggedSchema extends v.GenericSchema {
@@ -60,11 +60,9 @@ export function byTag<S extends TaggedSchema>(schema: S): S {
   return {
     ...schema,
     "~run"(dataset, config) {
-      return (optionOf.get(tagOf(dataset.value, key)) ?? schema)["~run"](dataset, config);
+      const { value } = dataset;
+      const option = isRecord(value) ? optionOf.get(value[key]) : undefined;
+      return (option ?? schema)["~run"](dataset, config);
     },
   };
-}
-
-function tagOf(record: unknown, key: string): unknown {
-  return typeof record === "object" && record !== null && Reflect.get(record, key);
 }

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { resolveModelCapabilities } from "./capabilities";
+import {
+  findCatalogModel,
+  findLongestModelIdMatch,
+  resolveModelCapabilities,
+} from "./capabilities";
+import type { CatalogModel } from "./catalog/schema";
+import { SUPPLEMENT_CATALOG } from "./catalog/supplement";
+import { MODEL_PROVIDERS } from "./providers";
 
 const COMPLETIONS = "openai-completions";
 const ANTHROPIC = "anthropic-messages";
@@ -45,4 +52,21 @@ test("the author's limits win, and an entry's switches hold only in its own API"
     ...limits,
     compat: {},
   });
+});
+
+test("of two matches of one length the earlier wins, and an empty id never matches", () => {
+  const ids = [{ id: "" }, { id: "END" }, { id: "beg" }];
+  expect(findLongestModelIdMatch(ids, "beg-end")).toBe(ids[1]);
+  expect(findLongestModelIdMatch(ids, "other")).toBeUndefined();
+});
+
+test("at no provider does a shorter id hide a model of the supplement", () => {
+  const facts = (model: CatalogModel | undefined) =>
+    model && [model.id, model.input, model.contextWindow, model.maxTokens, model.thinkingLevelMap];
+  for (const entry of SUPPLEMENT_CATALOG.models.filter((model) => !model.matchProvider)) {
+    for (const { value: provider, api } of MODEL_PROVIDERS) {
+      const found = findCatalogModel({ provider, api, modelId: entry.id });
+      expect(facts(found?.model), provider).toEqual(facts(entry));
+    }
+  }
 });

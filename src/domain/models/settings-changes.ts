@@ -1,15 +1,16 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { textStart } from "@/domain/core/text/cut-text";
-import { selectAvailableModelId } from "./available-model";
 import { normalizeBaseUrl, normalizeProviderId, sameModelService } from "./providers";
 import type { RemoteModel } from "./remote-list";
 import {
   type CustomModelConfig,
   customModelConfigSchema,
+  findModelConfig,
   MAX_MODELS,
   type ModelSettings,
   modelSettingsSchema,
+  selectAvailableModelId,
 } from "./settings";
 
 /** A listed model to save, with the id that it gets unless it is configured already. */
@@ -25,13 +26,6 @@ export interface PreparedModelBatch {
 }
 
 const MAX_LABEL_LENGTH = 120;
-
-export function findModelConfig(
-  settings: ModelSettings,
-  id: string,
-): CustomModelConfig | undefined {
-  return settings.models.find((model) => model.id === id);
-}
 
 /** The configuration as it is stored; throws when it is not valid. */
 export function normalizeModelConfig(config: CustomModelConfig): CustomModelConfig {

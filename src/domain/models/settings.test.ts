@@ -1,12 +1,13 @@
 import { expect, test } from "vitest";
 import { createEmptyConversation } from "@/domain/conversation/conversation";
+import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
 import { parse, safeParse } from "@/domain/core/schema";
-import { selectAvailableModelId, withAvailableSelectedModel } from "./available-model";
 import {
   type CustomModelConfig,
   customModelConfigSchema,
   type ModelSettings,
   modelSettingsSchema,
+  selectAvailableModelId,
 } from "./settings";
 
 const own = {

@@ -171,3 +171,19 @@ export const DEFAULT_MODEL_SETTINGS: ModelSettings = {
   models: [],
   defaultModelId: "",
 };
+
+export function findModelConfig(
+  settings: ModelSettings,
+  id: string,
+): CustomModelConfig | undefined {
+  return settings.models.find((model) => model.id === id);
+}
+
+/** The preferred model if it can be selected, else the default one, else the first; or "". */
+export function selectAvailableModelId(
+  { models, defaultModelId }: ModelSettings,
+  preferredId = "",
+): string {
+  const ids = models.filter(isSelectableModel).map(({ id }) => id);
+  return [preferredId, defaultModelId].find((id) => ids.includes(id)) ?? ids[0] ?? "";
+}

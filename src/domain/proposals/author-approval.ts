@@ -1,8 +1,7 @@
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { storedWork, type WorkCandidate, withProposal, withProposals } from "./candidate";
-import type { AgentProposalDocumentWrite } from "./changes";
+import { type AgentProposalDocumentWrite, documentLane } from "./changes";
 import { chapterTarget } from "./planning/long/targets";
-import { documentLane } from "./planning/writes";
 import type { AgentProposal } from "./proposal";
 
 // Under automatic approval, some changes wait for the author all the same. Deletions say so in their

@@ -3,11 +3,10 @@ import type { BookProjectManifest } from "@/domain/books/manifest";
 import { mergeChange } from "@/domain/core/text/merge-change";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { currentBookProposalBatch, currentLongProposalBatch } from "./applying/rebase";
-import { type AgentProposalDocumentWrite, operationTargets } from "./changes";
+import { type AgentProposalDocumentWrite, documentLane, operationTargets } from "./changes";
 import { locateBookTarget } from "./planning/book/locations";
 import { locateLongTarget } from "./planning/long/locations";
 import { ProposalTargetChangedError } from "./planning/merge/snapshot-changes";
-import { documentLane } from "./planning/writes";
 import type { AgentProposal } from "./proposal";
 
 /**
@@ -26,17 +25,13 @@ export type LongCandidate = Candidate<LongWorkspaceIndex>;
 export type WorkCandidate = BookCandidate | LongCandidate;
 
 export function isLongCandidate(candidate: WorkCandidate): candidate is LongCandidate {
-  return isLongIndex(candidate.stored);
-}
-
-function isLongIndex(structure: WorkCandidate["stored"]): structure is LongWorkspaceIndex {
-  return "plot" in structure;
+  return "plot" in candidate.stored;
 }
 
 /** The work without any proposal. */
 export function storedWork(stored: WorkCandidate["stored"]): WorkCandidate {
   const proposals: readonly AgentProposal[] = [];
-  return isLongIndex(stored)
+  return "plot" in stored
     ? { stored, structure: stored, proposals }
     : { stored, structure: stored, proposals };
 }
@@ -72,17 +67,14 @@ export function withProposal(
 }
 
 /** What the work calls a document; nothing for one that it doesn't hold. */
-export function titleIn(
-  { structure }: WorkCandidate,
-  target: WritingAgentTarget,
-): string | undefined {
-  if (isLongIndex(structure)) {
+export function titleIn(candidate: WorkCandidate, target: WritingAgentTarget): string | undefined {
+  if (isLongCandidate(candidate)) {
     if (target.workspaceType !== "long") return undefined;
-    const location = locateLongTarget(structure, target);
+    const location = locateLongTarget(candidate.structure, target);
     return "title" in location ? location.title : undefined;
   }
   if (target.workspaceType === "long" || target.kind === "draft") return undefined;
-  return locateBookTarget(structure, target).title;
+  return locateBookTarget(candidate.structure, target).title;
 }
 
 /** What proposals write to one document, in order; "deleted" when they leave none. */

@@ -14,10 +14,19 @@ import {
 import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules, type Schema } from "@/domain/core/schema";
 import { codePointCount } from "@/domain/core/text/code-points";
+import { cutText } from "@/domain/core/text/cut-text";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 
 /** The most operations, writes or targets in one proposal. */
 export const MAX_PROPOSAL_CHANGES = 10_000;
+
+/** Refuses a change that no proposal can hold, in words that tell the agent what to do. */
+export function assertFitsProposal(targetCount: number): void {
+  if (targetCount <= MAX_PROPOSAL_CHANGES) return;
+  throw new Error(
+    `本次修改涉及 ${targetCount} 个对象，超过单个提案 ${MAX_PROPOSAL_CHANGES} 个的上限；请拆分为多次较小的修改。`,
+  );
+}
 
 export function changeListSchema<S extends v.GenericSchema>(item: S) {
   return v.pipe(v.array(item), v.maxLength(MAX_PROPOSAL_CHANGES));
@@ -96,6 +105,32 @@ export const agentProposalDocumentWriteSchema = v.pipe(
 );
 export type AgentProposalDocumentWrite = RecordOf<typeof agentProposalDocumentWriteSchema>;
 
+/** The write that creates a file. */
+export function newDocumentWrite<Target extends WritingAgentTarget>(
+  target: Target,
+  title: string,
+  finalContent: string,
+) {
+  const targetLane = agentTargetLane(target);
+  return { target, targetLane, title, baseRevision: null, beforeContent: null, finalContent };
+}
+
+/**
+ * The lane under which writes to the same file meet. A book's character overview has two ids, one
+ * used by the tools and one by the editor, and so two lanes.
+ */
+export function documentLane(target: WritingAgentTarget): string {
+  const isBookOverview = target.workspaceType !== "long" && target.kind === "character_overview";
+  return agentTargetLane(isBookOverview ? { ...target, id: "character_design" } : target);
+}
+
+export const IMPACT_WARNING_MAX_LENGTH = 2000;
+const MOST_WARNINGS = 1000;
+export const impactWarningsSchema = v.pipe(
+  v.array(trimmedTextSchema(1, IMPACT_WARNING_MAX_LENGTH)),
+  v.maxLength(MOST_WARNINGS),
+);
+
 export function impactPreviewFieldsSchema<T extends WritingAgentTarget>(target: Schema<T>) {
   const effect = v.picklist(["create", "update", "delete", "invalidate"]);
   return v.strictObject({
@@ -109,7 +144,7 @@ export function impactPreviewFieldsSchema<T extends WritingAgentTarget>(target: 
     createdCount: wholeNumberSchema(0),
     updatedCount: wholeNumberSchema(0),
     deletedCount: wholeNumberSchema(0),
-    warnings: v.pipe(v.array(trimmedTextSchema(1, 2000)), v.maxLength(1000)),
+    warnings: impactWarningsSchema,
   });
 }
 
@@ -139,13 +174,35 @@ export const agentImpactPreviewSchema = v.pipe(
 );
 
 export function impactCountsMatch(preview: AgentImpactPreview): boolean {
-  const count = (effect: ImpactTarget["effect"]) =>
-    preview.affectedTargets.filter((affected) => affected.effect === effect).length;
+  const totals = impactTotals(preview.affectedTargets);
   return (
-    preview.createdCount === count("create") &&
-    preview.updatedCount === count("update") &&
-    preview.deletedCount === count("delete")
+    preview.createdCount === totals.createdCount &&
+    preview.updatedCount === totals.updatedCount &&
+    preview.deletedCount === totals.deletedCount
   );
+}
+
+/** What follows from the affected targets alone. */
+export function impactTotals(affectedTargets: readonly Pick<ImpactTarget, "effect">[]) {
+  const totals = { create: 0, update: 0, delete: 0, invalidate: 0 };
+  for (const { effect } of affectedTargets) totals[effect] += 1;
+  return {
+    destructive: totals.delete + totals.invalidate > 0,
+    createdCount: totals.create,
+    updatedCount: totals.update,
+    deletedCount: totals.delete,
+  };
+}
+
+/**
+ * Cuts warnings to the preview's limits, so that a warning for each of a thousand chapters doesn't
+ * fail the change itself.
+ */
+export function previewWarnings(warnings: readonly string[]): string[] {
+  const fitting = warnings.map((warning) => cutText(warning, IMPACT_WARNING_MAX_LENGTH));
+  if (fitting.length <= MOST_WARNINGS) return fitting;
+  const shown = fitting.slice(0, MOST_WARNINGS - 1);
+  return [...shown, `另有 ${fitting.length - shown.length} 条提示未列出。`];
 }
 
 /** The objects that an operation names; a continuity commit names them through its writes. */

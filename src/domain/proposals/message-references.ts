@@ -1,9 +1,5 @@
 import { isSettledLibraryProposal, type LibraryProposal } from "@/domain/catalog/library/proposal";
-import {
-  type ChatMessage,
-  capProposals,
-  MAX_PROPOSALS_PER_MESSAGE,
-} from "@/domain/conversation/chat-message";
+import { type ChatMessage, capProposals } from "@/domain/conversation/chat-message";
 import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { type AgentProposal, isActiveProposalStatus } from "./proposal";
@@ -40,8 +36,8 @@ export function referenceProposalsInConversation(
   const message = proposalAssistantMessage(conversation, proposal);
   if (!message) throw new Error("提案对应的助手消息不存在或运行身份不匹配。");
   // One id over the limit would make the conversation unsavable; a proposal names its reply anyway.
-  const ids = [...new Set([...message.proposalIds, ...proposalIds])];
-  const referencing = { ...message, proposalIds: ids.slice(0, MAX_PROPOSALS_PER_MESSAGE) };
+  const ids = new Set([...message.proposalIds, ...proposalIds]);
+  const referencing = { ...message, proposalIds: capProposals(ids) };
   const replacedIn = (messages: readonly ChatMessage[]) =>
     messages.map((other) => (other === message ? referencing : other));
   const { messages, history } = conversation;

@@ -1,5 +1,6 @@
+import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { unfinishedPrompts, unfinishedReplyEnd } from "@/domain/conversation/unfinished-prompts";
+import { unfinishedTurns } from "@/domain/conversation/turns";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
 
@@ -55,16 +56,15 @@ export function collectProposalSettlements(
       settlement && timeOf(settledAt) > threshold ? [settlement] : [],
     );
   const all = [...settled, ...refusedChanges(messages.at(-1))];
-  const unfinished = unfinishedPrompts(messages);
-  const replyEnd = unfinishedReplyEnd(messages);
-  if (all.length + unfinished.length === 0) return undefined;
+  const unfinished = unfinishedTurns(messages);
+  if (all.length + unfinished.prompts.length === 0) return undefined;
   const items = all.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
   const omittedCount = all.length - items.length;
   return {
     items,
     ...(omittedCount > 0 && { omittedCount }),
-    ...(unfinished.length > 0 && { unfinishedPrompts: unfinished }),
-    ...(replyEnd !== "" && { unfinishedReplyEnd: replyEnd }),
+    ...(unfinished.prompts.length > 0 && { unfinishedPrompts: unfinished.prompts }),
+    ...(unfinished.replyEnd !== "" && { unfinishedReplyEnd: unfinished.replyEnd }),
   };
 }
 
@@ -84,8 +84,11 @@ function refusedChanges(reply: ChatMessage | undefined): readonly ProposalSettle
   ];
 }
 
-const SETTLEMENT_OF: Partial<Record<AgentProposalStatus, ProposalSettlementStatus>> = {
+const SETTLEMENT_OF: Partial<
+  Record<AgentProposalStatus | LibraryProposal["status"], ProposalSettlementStatus>
+> = {
   applied: "saved",
+  accepted: "saved",
   rejected: "rejected",
   conflict: "conflict",
   error: "failed",
@@ -103,6 +106,23 @@ export function agentProposalSettlementCandidates(
       return { settledAt, settlement };
     });
   };
+}
+
+/** The same for the proposals of a library's agent. */
+export function libraryProposalSettlementCandidates(
+  proposals: readonly LibraryProposal[],
+): SettlementCandidates {
+  const byId = new Map(proposals.map((proposal) => [proposal.id, proposal]));
+  return ({ proposalIds }) =>
+    proposalIds
+      .flatMap((id) => byId.get(id) ?? [])
+      .map(({ mutation: { title, summary }, statusMessage, ...proposal }) => {
+        const status = proposal.discardedAt ? "discarded" : SETTLEMENT_OF[proposal.status];
+        return {
+          settledAt: proposal.updatedAt,
+          settlement: status ? proposalSettlement({ title, summary, status, statusMessage }) : null,
+        };
+      });
 }
 
 function settlementOf(proposal: AgentProposal): ProposalSettlementItem | null {
@@ -126,7 +146,7 @@ function isSuperseded(proposal: AgentProposal, siblings: readonly AgentProposal[
 
 const REVIEW_NOTE = /[，,]?\s*等待用户审阅。?$/;
 
-export function proposalSettlement(proposal: {
+function proposalSettlement(proposal: {
   readonly title?: string | undefined;
   readonly summary: string;
   readonly status: ProposalSettlementStatus;

@@ -8,7 +8,7 @@ import {
   bookWorkspaceOperationBatchSchema,
 } from "@/domain/proposals/book-batch";
 import type { BookImpactTarget } from "@/domain/proposals/planning/book/change";
-import { bookProposalImpact } from "@/domain/proposals/planning/book/impact";
+import { bookProposalImpact } from "@/domain/proposals/planning/book/plan";
 import { equal } from "@/domain/proposals/planning/merge/equality";
 
 export interface MergedBatchFields {

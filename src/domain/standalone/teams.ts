@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { AgentTeamSettingsSchema, ScriptAgentTeamSettingsSchema } from "@/domain/teams/teams";
+import { AgentTeamSettingsSchema, ScriptAgentTeamSettingsSchema } from "@/domain/teams/profile";
 
 export const WorkspaceAgentTeamSettingsSchema = v.variant("workspaceType", [
   AgentTeamSettingsSchema,

@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
 import { parse, safeParse } from "@/domain/core/schema";
-import { subagentsNeedWebSearch, withSubagentWebSearchMode } from "./member-web-search";
 import {
   activeSubagentDraw,
   LongAgentSubagentDefinitionsSchema,
   ShortAgentSubagentDefinitionSchema,
   subagentCustomModelIds,
+  subagentsNeedWebSearch,
+  withSubagentWebSearchMode,
 } from "./members";
 
 const stored = {

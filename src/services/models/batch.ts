@@ -1,12 +1,12 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { sameModelService } from "@/domain/models/providers";
 import { modelRequiresApiKey } from "@/domain/models/readiness";
-import type { CustomModelConfig, ModelSettings } from "@/domain/models/settings";
 import {
+  type CustomModelConfig,
   findModelConfig,
-  type ModelBatchEntry,
-  prepareModelBatch,
-} from "@/domain/models/settings-changes";
+  type ModelSettings,
+} from "@/domain/models/settings";
+import { type ModelBatchEntry, prepareModelBatch } from "@/domain/models/settings-changes";
 import type { SecureKeyStore } from "@/storage/models/key-store";
 import { changeKeysAndSave, type KeyChange } from "./key-changes";
 import { type ModelSettingsRepository, replaceModelSettings } from "./settings-repository";

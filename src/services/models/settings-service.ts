@@ -5,11 +5,11 @@ import { modelRequiresApiKey } from "@/domain/models/readiness";
 import type { RemoteModel, RemoteModelsRequest } from "@/domain/models/remote-list";
 import {
   type CustomModelConfig,
+  findModelConfig,
   type ModelSettings,
   modelSettingsSchema,
 } from "@/domain/models/settings";
 import {
-  findModelConfig,
   type ModelBatchEntry,
   normalizeModelConfig,
   removedModelIds,

@@ -1,7 +1,7 @@
 import type { WebSearchSession } from "@/agent/web-search/session";
 import type { WebSearchPort } from "@/agent/writing/session/services";
 import { oneLine } from "@/domain/core/text/one-line";
-import { subagentsNeedWebSearch } from "@/domain/teams/member-web-search";
+import { subagentsNeedWebSearch } from "@/domain/teams/members";
 import { NamedAddresses } from "@/domain/web-search/named-addresses";
 import { type WebSearchProviderId, webSearchProvider } from "@/domain/web-search/providers";
 import { excerptOf } from "@/domain/web-search/result-texts";

@@ -1,4 +1,4 @@
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import { atOnce } from "@/domain/core/steps";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { inSlices } from "@/storage/files/slices";

@@ -1,7 +1,6 @@
 import { openConversation } from "@/application/conversation/open-chat";
-import { selectAvailableModelId } from "@/domain/models/available-model";
 import { isModelReady } from "@/domain/models/readiness";
-import { isSelectableModel } from "@/domain/models/settings";
+import { isSelectableModel, selectAvailableModelId } from "@/domain/models/settings";
 import { useAppStore } from "@/ui/app-store";
 
 /** The conversation's model, and the others that it could use. */

@@ -1,7 +1,7 @@
 import { failureMessage, type Outcome } from "@/application/outcome";
 import { modelRequiresApiKey } from "@/domain/models/readiness";
-import type { CustomModelConfig } from "@/domain/models/settings";
-import { findModelConfig, type ModelBatchEntry } from "@/domain/models/settings-changes";
+import { type CustomModelConfig, findModelConfig } from "@/domain/models/settings";
+import type { ModelBatchEntry } from "@/domain/models/settings-changes";
 import { currentState } from "@/ui/app-store";
 import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";

@@ -7,13 +7,13 @@ import { runMemberChild } from "@/agent/team/member-child";
 import { findSubagentModel } from "@/agent/team/models";
 import type { SubagentPlannedTask } from "@/domain/conversation/replies/subagent-events";
 import { textStart } from "@/domain/core/text/cut-text";
+import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/profile";
 import {
   isMemberTask,
   type PlannedSubagentTask,
   type SubagentHandoff,
   type SubagentOutcome,
 } from "@/domain/teams/subagent-call";
-import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/teams";
 import { runSubagentTasks, type SettledSubagentTask } from "./scheduler";
 
 const MODEL_LABEL_MAX_LENGTH = 200;

@@ -17,8 +17,8 @@ import {
   SUBAGENT_TASK_TEXT_MAX_LENGTH,
 } from "@/domain/conversation/replies/subagent-events";
 import { isRecord } from "@/domain/core/is-record";
+import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/profile";
 import type { SubagentEntry } from "@/domain/teams/subagent-call";
-import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/teams";
 
 const KEY = {
   minLength: 1,

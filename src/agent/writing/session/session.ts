@@ -19,7 +19,7 @@ import { EventStream } from "@/agent/transport/stream/event-stream";
 import type { WritingAgentRunContext, WritingAgentSessionPort } from "@/agent/writing/run-context";
 import type { AgentQuestion } from "@/domain/agent/questions/questions";
 import { isWritingAgentTerminalEvent, type WritingAgentEvent } from "@/domain/agent/run-events";
-import { assertAttachmentModel } from "@/domain/models/image-support";
+import { assertAttachmentModel } from "@/domain/conversation/attachments/history";
 import { modelUsageObservation, recordModelUsage } from "@/domain/models/usage-records";
 import { authorTextsOf } from "@/domain/web-search/named-addresses";
 import { equipAgent } from "./equipment";

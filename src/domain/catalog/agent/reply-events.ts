@@ -1,6 +1,6 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { applyContextCompactionEvent } from "@/domain/conversation/compaction/records";
-import { finishedReply, withProposalId } from "@/domain/conversation/replies/events";
+import { endedReply, REPLY_STATUS_OF, withProposalId } from "@/domain/conversation/replies/events";
 import { appendAgentProcessEvent } from "@/domain/conversation/replies/process-events";
 import {
   discardTrailingResponseText,
@@ -35,7 +35,7 @@ export function projectLibraryEvent(
     case "proposal":
       return withProposalId(reply, event.proposal.id);
     case "end":
-      return finishedReply(reply, event.status, event.error);
+      return endedReply(reply, REPLY_STATUS_OF[event.status], event.error);
     default:
       return reply;
   }

@@ -11,12 +11,13 @@ import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schema
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { type WorkspaceType, workspaceTypeSchema } from "@/domain/core/workspace-records";
 import { AgentTeamCatalogSnapshotSchema } from "@/domain/teams/catalog";
-import { AgentTeamProfileIdSchema, AgentTeamProfileNameSchema } from "@/domain/teams/profile";
 import {
+  AgentTeamProfileIdSchema,
+  AgentTeamProfileNameSchema,
   AgentTeamSettingsSchema,
   LongAgentTeamSettingsSchema,
   ScriptAgentTeamSettingsSchema,
-} from "@/domain/teams/teams";
+} from "@/domain/teams/profile";
 
 /** Of the configuration's JSON text in UTF-8. */
 export const AGENT_TEAM_MARKETPLACE_TEAM_MAX_BYTES = 1_048_576;

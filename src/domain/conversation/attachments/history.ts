@@ -1,12 +1,81 @@
+// How the attachments of earlier messages fit into a run. They share their limits with those of the
+// new prompt, which come first.
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { ESTIMATED_IMAGE_TOKENS, type SentMessage } from "@/domain/conversation/token-estimate";
 import { QuillmereError } from "@/domain/core/app-error";
 import { resolveModelCapabilities } from "@/domain/models/capabilities";
 import type { CustomModelConfig } from "@/domain/models/settings";
-import { attachmentTextLength, type PromptAttachment } from "./attachments";
+import {
+  ATTACHMENT_IMAGE_BUDGET,
+  ATTACHMENT_MAX_ITEMS,
+  ATTACHMENT_TEXT_BUDGET,
+  attachmentImageBytes,
+  attachmentTextLength,
+  type PromptAttachment,
+} from "./attachments";
 
+const IMAGE_REMOVED_NOTE = "\n\n[原消息包含图片，未进入本轮上下文；需要时请重新添加。]";
 const MAX_OUTPUT_RESERVE = 8192;
 const SAFETY_RESERVE = 4000;
+
+/** An image of the history counts too: every request sends it again. */
+export function assertAttachmentModel(
+  model: CustomModelConfig,
+  attachments: readonly PromptAttachment[],
+  history: readonly ChatMessage[],
+): void {
+  const sendsImage = [...attachments, ...attachmentsOf(history)].some(isImage);
+  if (!sendsImage || resolveModelCapabilities(model).input.includes("image")) return;
+  throw new QuillmereError(
+    "configuration",
+    "当前模型不支持图片输入，请切换支持多模态的模型；附件已保留。",
+  );
+}
+
+/** Keeps the newest images that fit. A message that loses one says so. */
+export function fitHistoryImages(
+  history: readonly ChatMessage[],
+  attachments: readonly PromptAttachment[],
+): ChatMessage[] {
+  const images = attachments.filter(isImage);
+  const fitted: ChatMessage[] = [];
+  for (const message of history.toReversed()) {
+    const { content, attachments: own = [] } = message;
+    const kept: PromptAttachment[] = [];
+    for (const attachment of own) {
+      if (isImage(attachment)) {
+        if (!imagesFit([...images, attachment])) continue;
+        images.push(attachment);
+      }
+      kept.push(attachment);
+    }
+    fitted.push(
+      kept.length === own.length
+        ? message
+        : { ...message, content: `${content}${IMAGE_REMOVED_NOTE}`, attachments: kept },
+    );
+  }
+  return fitted.reverse();
+}
+
+/** Whether the text attachments stay within their limit. */
+export function historyAttachmentsFit(
+  history: readonly ChatMessage[],
+  attachments: readonly PromptAttachment[],
+): boolean {
+  const all = [...attachments, ...attachmentsOf(history)];
+  return attachmentTextLength(all) <= ATTACHMENT_TEXT_BUDGET;
+}
+
+/** Without the oldest turns, of two messages each, whose text attachments are too much. */
+export function fitHistoryAttachments(
+  history: readonly ChatMessage[],
+  attachments: readonly PromptAttachment[],
+): readonly ChatMessage[] {
+  let kept = history;
+  while (kept.length > 0 && !historyAttachmentsFit(kept, attachments)) kept = kept.slice(2);
+  return kept;
+}
 
 /**
  * Drops the oldest turns until the history fits into the model's window beside the new prompt and
@@ -39,7 +108,22 @@ export function fitAttachmentHistory(
   return [];
 }
 
+export function imagesFit(attachments: readonly PromptAttachment[]): boolean {
+  return (
+    attachments.filter(isImage).length <= ATTACHMENT_MAX_ITEMS &&
+    attachmentImageBytes(attachments) <= ATTACHMENT_IMAGE_BUDGET
+  );
+}
+
+export function attachmentsOf(messages: readonly ChatMessage[]): PromptAttachment[] {
+  return messages.flatMap(({ attachments = [] }) => attachments);
+}
+
+export function isImage({ kind }: PromptAttachment): boolean {
+  return kind === "image";
+}
+
 function sizeOf({ content, attachments = [] }: SentMessage): number {
-  const images = attachments.filter(({ kind }) => kind === "image").length;
+  const images = attachments.filter(isImage).length;
   return content.length + attachmentTextLength(attachments) + images * ESTIMATED_IMAGE_TOKENS;
 }

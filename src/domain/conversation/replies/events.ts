@@ -91,26 +91,22 @@ function withOutcome(reply: ChatMessage, event: WritingAgentEvent): ChatMessage 
       return applyContextCompactionEvent(reply, event, recordId, event.occurredAt);
     }
     case "run-end":
-      return finishedReply(reply, event.status, errorOf(event));
+      return endedReply(reply, REPLY_STATUS_OF[event.status], errorOf(event));
     default:
       return reply;
   }
 }
 
-const STATUS_OF = { completed: "complete", cancelled: "cancelled", failed: "error" } as const;
+/** How a reply ends, by the end that its run has reported. */
+export const REPLY_STATUS_OF = {
+  completed: "complete",
+  cancelled: "cancelled",
+  failed: "error",
+} as const;
 
 export function withProposalId(reply: ChatMessage, proposalId: string): ChatMessage {
   if (reply.proposalIds.includes(proposalId)) return reply;
   return { ...reply, proposalIds: capProposals([...reply.proposalIds, proposalId]) };
-}
-
-/** The reply of a run that has reported its end. */
-export function finishedReply(
-  reply: ChatMessage,
-  status: keyof typeof STATUS_OF,
-  error?: AppError,
-): ChatMessage {
-  return endedReply(reply, STATUS_OF[status], error);
 }
 
 /** A summary that was still being written ends with its run. */

@@ -1,6 +1,10 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import { type CustomModelConfig, MAX_MODELS, type ModelSettings } from "@/domain/models/settings";
-import { findModelConfig } from "@/domain/models/settings-changes";
+import {
+  type CustomModelConfig,
+  findModelConfig,
+  MAX_MODELS,
+  type ModelSettings,
+} from "@/domain/models/settings";
 import { isUsable, type ManagedCatalog, type ManagedSource } from "./config";
 
 type Managed = NonNullable<CustomModelConfig["managed"]>;

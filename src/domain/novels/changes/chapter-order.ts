@@ -4,7 +4,7 @@ import {
   isReorderingOf,
   type ReorderRequest,
   sameEntries,
-} from "@/domain/core/lists/reordering";
+} from "@/domain/core/lists/in-order";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
 import { commitsByChapter } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";

@@ -1,5 +1,4 @@
-import { countsUpWithin } from "@/domain/core/lists/in-order";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { countsUpWithin, sameEntries } from "@/domain/core/lists/in-order";
 
 /**
  * Helpers for structural sharing in a novel's index. An unchanged part keeps its identity, so that

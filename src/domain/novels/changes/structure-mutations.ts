@@ -1,5 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/in-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import type {

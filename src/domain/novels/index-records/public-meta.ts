@@ -1,5 +1,5 @@
 import type { LongEditMeta } from "@/domain/agent/tools/long-vocabulary";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import { setLongChapterPrimaryArc } from "@/domain/novels/changes/chapter-mutations";
 import {
   applyLongVolumeChapterOrder,

@@ -1,5 +1,5 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import { type Schema, safeParse } from "@/domain/core/schema";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";

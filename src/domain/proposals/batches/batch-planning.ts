@@ -1,14 +1,10 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { impactTotals, previewWarnings } from "@/domain/proposals/changes";
 import { longObjectNames } from "@/domain/proposals/object-names";
 import { longChapterBindingImpact, longChapterOrderWarnings } from "./chapter-change-impact";
-import {
-  type AffectedLongTarget,
-  impactTotals,
-  type LongWorkspaceImpactPreview,
-  previewWarnings,
-} from "./impact-preview";
+import type { AffectedLongTarget, LongWorkspaceImpactPreview } from "./impact-preview";
 import type { LongTarget } from "./novel-targets";
 import {
   type LongWorkspaceOperationBatch,

@@ -1,13 +1,14 @@
 import { byId } from "@/domain/core/lists/by-id";
 import { grouped } from "@/domain/core/lists/grouped";
-import { isReorderingOf, sameEntries } from "@/domain/core/lists/reordering";
+import { isReorderingOf, sameEntries } from "@/domain/core/lists/in-order";
 import { cutText } from "@/domain/core/text/cut-text";
 import { beatChapters } from "@/domain/novels/beat-chapters";
 import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongChapterCard } from "@/domain/novels/plot";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
-import { type AffectedLongTarget, IMPACT_WARNING_MAX_LENGTH } from "./impact-preview";
+import { IMPACT_WARNING_MAX_LENGTH } from "@/domain/proposals/changes";
+import type { AffectedLongTarget } from "./impact-preview";
 
 // A target's title is limited to 256 units, including these words around the thread's title.
 const THREAD_TITLE_MAX_LENGTH = 256 - "伏笔“”的触点".length;

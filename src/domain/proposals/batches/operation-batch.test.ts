@@ -2,10 +2,11 @@ import { describe, expect, it } from "vitest";
 import { agentTargetLane } from "@/domain/agent/targets";
 import { type Immutable, safeParse } from "@/domain/core/schema";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
+import { previewWarnings } from "@/domain/proposals/changes";
 import { generatedNovel } from "../../../../tests/support/works/novel";
 import { committing, renaming } from "../../../../tests/support/works/novel-changes";
 import { type LongChangeRequest, planLongWorkspaceOperationBatchV1 } from "./batch-planning";
-import { droppedCommitsWarning, previewWarnings } from "./impact-preview";
+import { droppedCommitsWarning } from "./impact-preview";
 import type { LongTarget } from "./novel-targets";
 import {
   type LongWorkspaceOperationBatch,

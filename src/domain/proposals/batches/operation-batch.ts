@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import { agentTargetLane } from "@/domain/agent/targets";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
 import {

@@ -1,5 +1,5 @@
 import { byId } from "@/domain/core/lists/by-id";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import type { ConversationSyncEntry, ConversationSyncSession } from "./records";
 
 export interface NativeShape {

@@ -1,8 +1,8 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { type BookDocumentWrite, isBookTarget } from "@/domain/proposals/book-batch";
 import type { BookCandidate } from "@/domain/proposals/candidate";
+import { newDocumentWrite } from "@/domain/proposals/changes";
 import { type BookIntent, planBookProposal } from "@/domain/proposals/planning/book/plan";
-import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { PlannedChange } from "./record";
 import { assertPreparedWrites } from "./request-checks";

@@ -23,7 +23,7 @@ import {
   checkpointDocuments,
   type LongWorkspaceDocumentWrite,
 } from "@/domain/proposals/batches/operations";
-import type { AgentProposalOperation } from "@/domain/proposals/changes";
+import { type AgentProposalOperation, newDocumentWrite } from "@/domain/proposals/changes";
 import {
   findChapterFiles,
   withChapterFiles,
@@ -36,7 +36,6 @@ import {
   resolveLongTargetFileReference,
 } from "@/domain/proposals/planning/long/locations";
 import { chapterTarget, continuityTarget } from "@/domain/proposals/planning/long/targets";
-import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import { readCandidate, type Staging } from "./staging";
 
 type CommitIntent = ToolIntentOf<"propose_continuity_commit">;

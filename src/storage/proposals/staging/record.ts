@@ -2,9 +2,8 @@ import type { AgentBaseRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
 import type { StageProposalRequest } from "@/domain/agent/workspace-port";
 import { parse } from "@/domain/core/schema";
-import type { AgentProposalOperation } from "@/domain/proposals/changes";
+import { type AgentProposalOperation, assertFitsProposal } from "@/domain/proposals/changes";
 import { chapterTarget } from "@/domain/proposals/planning/long/targets";
-import { assertFitsProposal } from "@/domain/proposals/planning/size-limit";
 import { type AgentProposal, agentProposalSchema } from "@/domain/proposals/proposal";
 
 /** The part of a proposal that planning produces. */

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { ScrollView, StyleSheet, Text, View } from "react-native";
 import { isRunActive } from "@/application/busy-flags";
 import type { ContextCompactionSettings } from "@/domain/conversation/compaction/context-compaction";
-import { selectAvailableModelId } from "@/domain/models/available-model";
+import { selectAvailableModelId } from "@/domain/models/settings";
 import { useAppStore } from "@/ui/app-store";
 import { FormSelect } from "@/ui/kit/forms/select";
 import { settingsPage } from "@/ui/settings/page";

@@ -1,5 +1,5 @@
 import { StyleSheet, Text, View } from "react-native";
-import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/teams";
+import { SUBAGENT_PARALLEL_MAX_CONCURRENCY } from "@/domain/teams/profile";
 import { SwitchRow } from "@/ui/kit/controls/switch-row";
 import { spacing } from "@/ui/theme/design-tokens";
 import { TeamHeading } from "./heading";

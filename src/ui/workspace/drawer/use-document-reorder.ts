@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import { failureMessage } from "@/application/outcome";
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/in-order";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "@/domain/novels/changes/chapter-order";
 import { useAppStore } from "@/ui/app-store";

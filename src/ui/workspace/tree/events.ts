@@ -1,5 +1,5 @@
 import type { View } from "react-native";
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/in-order";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectActionTarget } from "@/ui/workspace/projects/action-target";

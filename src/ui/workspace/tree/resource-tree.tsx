@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import type { WorkspaceCreateRequest } from "@/ui/workspace/projects/create-menu";
 import { EmptyTree } from "./empty";
 import type { TreeEvents } from "./events";

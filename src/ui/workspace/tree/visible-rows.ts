@@ -1,4 +1,4 @@
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/in-order";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { control } from "@/ui/theme/design-tokens";
 import { type ExpandedKeys, getNodeExpansionKey, getProjectExpansionKey } from "./expansion";

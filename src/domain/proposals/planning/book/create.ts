@@ -4,8 +4,8 @@ import type { BookProjectManifest } from "@/domain/books/manifest";
 import { inOrder } from "@/domain/core/lists/in-order";
 import type { WorkspaceDocumentReference } from "@/domain/core/workspace-records";
 import type { BookDocumentWrite } from "@/domain/proposals/book-batch";
+import { newDocumentWrite } from "@/domain/proposals/changes";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
-import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import type { BookChange } from "./change";
 import { characterStateTitle } from "./locations";
 

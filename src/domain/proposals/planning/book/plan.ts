@@ -1,3 +1,4 @@
+import { agentTargetLane } from "@/domain/agent/targets";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
 import type { BookProjectManifest } from "@/domain/books/manifest";
 import { parse } from "@/domain/core/schema";
@@ -7,14 +8,15 @@ import {
   type BookWorkspaceOperationBatch,
   bookTargetExists,
   bookWorkspaceOperationBatchSchema,
+  clearsDocument,
   isBookTarget,
 } from "@/domain/proposals/book-batch";
+import { impactTotals, previewWarnings } from "@/domain/proposals/changes";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
-import type { BookChange } from "./change";
+import type { BookChange, BookImpactPreview, BookImpactTarget } from "./change";
 import { planBookCreate } from "./create";
 import { planBookDelete } from "./delete";
 import { planBookEdit } from "./edit";
-import { bookProposalImpact } from "./impact";
 
 export type BookIntent = ToolIntentOf<"create" | "edit" | "delete">;
 
@@ -72,4 +74,24 @@ function planExistingTarget(
   return intent.tool === "delete"
     ? planBookDelete(manifest, target, writes, time)
     : planBookEdit(manifest, target, intent.change, writes, time);
+}
+
+/** What the author reviews. Deleting an object or emptying a text always waits for their approval. */
+export function bookProposalImpact(
+  summary: string,
+  affectedTargets: readonly BookImpactTarget[],
+  writes: readonly BookDocumentWrite[],
+  warnings: readonly string[],
+): BookImpactPreview {
+  const totals = impactTotals(affectedTargets);
+  const destructive = totals.destructive || writes.some(clearsDocument);
+  return {
+    summary,
+    ...totals,
+    destructive,
+    requiresManualApproval: destructive,
+    affectedTargets,
+    affectedTargetLanes: affectedTargets.map(({ target }) => agentTargetLane(target)),
+    warnings: previewWarnings([...new Set(warnings)]),
+  };
 }

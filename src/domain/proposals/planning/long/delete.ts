@@ -16,7 +16,7 @@ import {
 } from "@/domain/novels/index-records/objects";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
-import { assertFitsProposal } from "@/domain/proposals/planning/size-limit";
+import { assertFitsProposal } from "@/domain/proposals/changes";
 import type { LongChange } from "./change";
 import {
   findChapterFiles,

@@ -14,10 +14,11 @@ import { isLongRecordTarget, setLongRecordContent } from "@/domain/novels/index-
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
 import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
-import { droppedCommitsWarning, previewWarnings } from "@/domain/proposals/batches/impact-preview";
+import { droppedCommitsWarning } from "@/domain/proposals/batches/impact-preview";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/operation-batch";
 import type { LongWorkspaceDocumentWrite } from "@/domain/proposals/batches/operations";
+import { previewWarnings } from "@/domain/proposals/changes";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
 import type { LongChange } from "./change";
 import { planLongEntityCreate } from "./create/entity-form";

@@ -1,5 +1,5 @@
 import { grouped } from "@/domain/core/lists/grouped";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 
 export type Entity = Readonly<Record<string, unknown>>;

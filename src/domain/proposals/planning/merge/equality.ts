@@ -1,5 +1,5 @@
 import { isRecord } from "@/domain/core/is-record";
-import { sameEntries } from "@/domain/core/lists/reordering";
+import { sameEntries } from "@/domain/core/lists/in-order";
 
 /** Whether both have the same JSON text, key order included, without writing that text. */
 export function equal(a: unknown, b: unknown): boolean {

@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { View } from "react-native";
-import { withSubagentWebSearchMode } from "@/domain/teams/member-web-search";
 import {
   SHORT_AGENT_SUBAGENT_DESCRIPTION_MAX_LENGTH,
   SHORT_AGENT_SUBAGENT_NAME_MAX_LENGTH,
   type SubagentDefinition,
+  withSubagentWebSearchMode,
 } from "@/domain/teams/members";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";

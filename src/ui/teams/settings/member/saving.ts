@@ -6,13 +6,11 @@ import {
   type SubagentDrawSettings,
 } from "@/domain/teams/draw-settings";
 import {
-  savedSubagentWebSearchMode,
-  withSubagentWebSearchMode,
-} from "@/domain/teams/member-web-search";
-import {
   activeSubagentDraw,
   ShortAgentSubagentDefinitionSchema,
   type SubagentDefinition,
+  savedSubagentWebSearchMode,
+  withSubagentWebSearchMode,
 } from "@/domain/teams/members";
 import type { ModelChoice } from "@/domain/teams/model-choice";
 import { DEFAULT_DRAW, withDraw } from "./draw-changes";

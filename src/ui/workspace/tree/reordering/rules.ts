@@ -1,4 +1,4 @@
-import type { ReorderRequest } from "@/domain/core/lists/reordering";
+import type { ReorderRequest } from "@/domain/core/lists/in-order";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { longChapterOrderMovesRecordedChapters } from "@/domain/novels/changes/chapter-order";
 

@@ -1,6 +1,7 @@
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import { longStoryPlotFilePath } from "@/domain/novels/files/long-layout";
 import { findLongObject } from "@/domain/novels/index-records/objects";
+import { newDocumentWrite } from "@/domain/proposals/changes";
 import type { LongChange } from "@/domain/proposals/planning/long/change";
 import {
   findChapterFiles,
@@ -15,7 +16,6 @@ import {
   continuityTarget,
   objectTarget,
 } from "@/domain/proposals/planning/long/targets";
-import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import {
   addChapter,
   addCharacter,

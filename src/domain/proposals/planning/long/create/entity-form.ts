@@ -7,6 +7,7 @@ import {
 } from "@/domain/novels/index-records/objects";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
+import { newDocumentWrite } from "@/domain/proposals/changes";
 import type { LongChange } from "@/domain/proposals/planning/long/change";
 import {
   chapterTarget,
@@ -14,7 +15,6 @@ import {
   objectTarget,
 } from "@/domain/proposals/planning/long/targets";
 import { documentTitle } from "@/domain/proposals/planning/titles";
-import { newDocumentWrite } from "@/domain/proposals/planning/writes";
 import {
   addArc,
   addBeat,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parse } from "@/domain/core/schema";
 import { WorkspaceAgentTeamSettingsSchema } from "@/domain/standalone/teams";
-import { DEFAULT_AGENT_TEAM_SETTINGS, DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS } from "./teams";
+import { DEFAULT_AGENT_TEAM_SETTINGS, DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS } from "./profile";
 
 test.each([DEFAULT_AGENT_TEAM_SETTINGS, DEFAULT_SCRIPT_AGENT_TEAM_SETTINGS])(
   "$workspaceType works start with one empty team",

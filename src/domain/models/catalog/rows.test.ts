@@ -1,17 +1,9 @@
 import { expect, test } from "vitest";
 import { parse } from "@/domain/core/schema";
-import { MODEL_PROVIDERS } from "@/domain/models/providers";
 import { GENERATED_CATALOG } from "./generated/catalog";
-import { findCatalogModel, findLongestModelIdMatch } from "./lookup";
 import { entries, TEXT } from "./rows";
 import { type CatalogModel, modelCatalogSchema } from "./schema";
 import { SUPPLEMENT_CATALOG } from "./supplement";
-
-test("of two matches of one length the earlier wins, and an empty id never matches", () => {
-  const ids = [{ id: "" }, { id: "END" }, { id: "beg" }];
-  expect(findLongestModelIdMatch(ids, "beg-end")).toBe(ids[1]);
-  expect(findLongestModelIdMatch(ids, "other")).toBeUndefined();
-});
 
 test("a catalog with one model twice is refused, also when one counts by matchProvider", () => {
   const own = entries("a", "api", [TEXT, [1, 1, "model"]]);
@@ -19,17 +11,6 @@ test("a catalog with one model twice is refused, also when one counts by matchPr
   for (const twin of [own, restricted]) {
     const catalog = { schemaVersion: 1, source: "test", models: [...own, ...twin] };
     expect(() => parse(modelCatalogSchema, catalog)).toThrow("模型目录存在重复条目");
-  }
-});
-
-test("at no provider does a shorter id hide a model of the supplement", () => {
-  const facts = (model: CatalogModel | undefined) =>
-    model && [model.id, model.input, model.contextWindow, model.maxTokens, model.thinkingLevelMap];
-  for (const entry of SUPPLEMENT_CATALOG.models.filter((model) => !model.matchProvider)) {
-    for (const { value: provider, api } of MODEL_PROVIDERS) {
-      const found = findCatalogModel({ provider, api, modelId: entry.id });
-      expect(facts(found?.model), provider).toEqual(facts(entry));
-    }
   }
 });
 

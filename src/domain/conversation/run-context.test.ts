@@ -8,7 +8,13 @@ import {
 import { modelConfig } from "../../../tests/support/models/configs";
 import type { ChatMessage } from "./chat-message";
 import { coveredMessagesFingerprint } from "./compaction/checkpoints";
-import { prepareRunContextHistory, type RunHistoryRequest } from "./run-history";
+import { DEFAULT_CONTEXT_COMPACTION_SETTINGS } from "./compaction/context-compaction";
+import {
+  createDocumentSnapshot,
+  prepareRunContextHistory,
+  type RunHistoryRequest,
+  resolveContextCompactionRun,
+} from "./run-context";
 
 // Turns are dropped down to 8,000 tokens.
 const ON = { enabled: true, showManualButton: false, budgetTokens: 16_000 };
@@ -96,4 +102,29 @@ test("a prompt over the budget is refused", () => {
   expect(() => prepare([], { settings: ON, prompt: "雨".repeat(15_000) })).toThrow(
     "超过当前可用的",
   );
+});
+
+test.each([
+  [undefined, undefined, undefined],
+  ["ready", "ready", undefined],
+  ["keyless", undefined, true],
+  ["deleted", undefined, true],
+])("the summary model %s gives %s, with the fallback flag %s", (summaryModelId, chosen, flag) => {
+  const settings = {
+    ...DEFAULT_CONTEXT_COMPACTION_SETTINGS,
+    ...(summaryModelId && { summaryModelId }),
+  };
+  const models = [modelConfig("ready"), modelConfig("keyless")];
+  const run = resolveContextCompactionRun(settings, [], models, { ready: true });
+  expect([run.summaryModel?.id, run.summaryModelFallback]).toEqual([chosen, flag]);
+});
+
+test("a long document loses its middle, and no character is cut in half", () => {
+  const whole = "雨".repeat(20_000);
+  expect(createDocumentSnapshot(whole)).toMatchObject({ content: whole, truncated: false });
+
+  const { content, ...facts } = createDocumentSnapshot(`首${"😀".repeat(10_000)}尾`);
+  expect(facts).toEqual({ originalLength: 20_002, truncated: true });
+  const [start, , end] = content.split("\n\n");
+  expect([start, end]).toEqual([`首${"😀".repeat(4999)}`, `${"😀".repeat(4999)}尾`]);
 });

@@ -1,12 +1,19 @@
+// What a prompt takes along: earlier messages, the means to summarise them, and the open document.
+import type { ContextCompactionRun, DocumentSnapshot } from "@/domain/agent/run-request";
+import { textEnd, textStart } from "@/domain/core/text/cut-text";
 import { resolveModelCapabilities } from "@/domain/models/capabilities";
 import {
   assertConversationPromptBudget,
   resolveContextBudget,
 } from "@/domain/models/context-budget";
+import { isModelReady } from "@/domain/models/readiness";
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { PromptAttachment } from "./attachments/attachments";
-import { fitAttachmentHistory } from "./attachments/history";
-import { fitHistoryAttachments, fitHistoryImages } from "./attachments/limits";
+import {
+  fitAttachmentHistory,
+  fitHistoryAttachments,
+  fitHistoryImages,
+} from "./attachments/history";
 import type { ChatMessage } from "./chat-message";
 import { restoreConversationContext, withCheckpoint } from "./compaction/checkpoints";
 import type { ContextCompactionSettings } from "./compaction/context-compaction";
@@ -68,4 +75,31 @@ function withOmission(
   const tokensBefore = estimateChatMessagesTokens(candidates);
   const tokensAfter = estimateChatMessagesTokens(history);
   return { history, omission: { omittedTurns, tokensBefore, tokensAfter } };
+}
+
+/** Without a usable summary model, the run's own model writes the summaries. */
+export function resolveContextCompactionRun(
+  settings: ContextCompactionSettings,
+  sourceMessages: readonly ChatMessage[],
+  models: readonly CustomModelConfig[],
+  hasKeyByModelId: Readonly<Record<string, boolean>>,
+): ContextCompactionRun {
+  const run = { settings, sourceMessages };
+  if (settings.summaryModelId === undefined) return run;
+  const summaryModel = models.find(({ id }) => id === settings.summaryModelId);
+  return summaryModel && isModelReady(summaryModel, hasKeyByModelId[summaryModel.id] === true)
+    ? { ...run, summaryModel }
+    : { ...run, summaryModelFallback: true };
+}
+
+const PART_LENGTH = 10_000;
+const OMISSION_NOTE = "\n\n<!-- 中间内容因 MVP 上下文限制已省略 -->\n\n";
+
+/** The open document for a prompt: whole, or the start and the end of a long one. */
+export function createDocumentSnapshot(text: string): DocumentSnapshot {
+  const truncated = text.length > 2 * PART_LENGTH;
+  const content = truncated
+    ? `${textStart(text, PART_LENGTH)}${OMISSION_NOTE}${textEnd(text, PART_LENGTH)}`
+    : text;
+  return { content, originalLength: text.length, truncated };
 }
