@@ -3,6 +3,7 @@ import { AgentResourceStateAdapter } from "@/storage/proposals/resource-state-po
 import { AgentResourceStorage } from "@/storage/proposals/resources/bindings";
 import { AgentCatalogReader } from "@/storage/proposals/resources/catalog-reader";
 import { AgentResourceGateway } from "@/storage/proposals/resources/gateway";
+import { WorkCandidates } from "@/storage/proposals/staging/candidates";
 import { AgentProposalStager } from "@/storage/proposals/staging/stager";
 import { AgentStatePortAdapter } from "@/storage/proposals/state-port";
 import { AgentWorkspaceReader } from "@/storage/proposals/targets/reader";
@@ -13,7 +14,8 @@ import type { AppStorage } from "./compose-storage";
 
 /** Builds the ports through which agents and the store reach the works, on the shared storage. */
 export function composeProposals(storage: AppStorage) {
-  const { files, agent, books, longProjects, conversations, registries, revisions } = storage;
+  const { files, queue, catalogQueueKey, agent, books, longProjects, revisions } = storage;
+  const { locks, proposals } = agent;
   const loadProject = (projectId: string) => loadProjectIdentity(projectId, storage);
   const openDocument = () => storage.documents.currentSelection();
 
@@ -22,44 +24,40 @@ export function composeProposals(storage: AppStorage) {
     storage: agent,
     books,
     novels: longProjects.records,
-    conversationFiles: conversations.conversations.files,
+    conversationFiles: storage.conversations.conversations.files,
     revisions,
     loadProject,
     openDocument,
-    listProjects: async () => projectSummaries((await registries.bootstrap()).registry),
+    listProjects: async () => projectSummaries((await storage.registries.bootstrap()).registry),
   });
   const reader = new AgentWorkspaceReader({
     backend: files.backend,
-    queue: storage.queue,
-    assertReadable: (projectId) => agent.assertMutable(projectId),
+    locks,
     loadLongProject: (projectId) => longProjects.load(projectId),
   });
+  const candidates = new WorkCandidates({ proposals, locks, books, longProjects });
   const stager = new AgentProposalStager({
     storage: agent,
+    candidates,
     reader,
     revisions,
-    queue: storage.queue,
-    books,
-    longProjects,
+    queue,
     createId: (prefix) => createWorkspaceStableId(prefix, storage.createToken()),
     now: files.now,
   });
-  const works = {
-    ...files,
-    queue: storage.queue,
-    assertMutable: (projectId: string) => agent.assertMutable(projectId),
-  };
-  const bindings = new AgentResourceStorage({ ...works, novels: longProjects.records });
-  const catalog = new AgentCatalogReader({ ...works, catalogQueueKey: storage.catalogQueueKey });
+  const bindings = new AgentResourceStorage({ ...files, locks, novels: longProjects.records });
+  const catalog = new AgentCatalogReader({ ...files, queue, catalogQueueKey });
   const resources = new AgentResourceGateway(bindings, catalog);
   const workspacePort = new AgentWorkspaceGatewayAdapter({
-    ...works,
+    ...files,
+    locks,
     books,
     longProjects,
-    conversations,
-    proposals: agent.proposals,
+    conversations: storage.conversations,
+    proposals,
     targets: reader,
     resources,
+    candidates,
     stager,
     openDocument,
   });
@@ -69,5 +67,14 @@ export function composeProposals(storage: AppStorage) {
     resources,
     loadProject,
   });
-  return { bindings, catalog, workspacePort, reader, stager, agentState, resourceState };
+  return {
+    bindings,
+    catalog,
+    workspacePort,
+    reader,
+    candidates,
+    stager,
+    agentState,
+    resourceState,
+  };
 }

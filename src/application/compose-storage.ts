@@ -142,6 +142,7 @@ export function composeStorage(
     syncBlock,
   });
   const revisions = new ContentRevisions(backend, device.digests);
+  const locks = new AgentTransactionLocks(appends, queue);
   const agent = new AgentStorageFacade({
     ...files,
     queue,
@@ -149,18 +150,16 @@ export function composeStorage(
     conversations,
     conversationFiles: conversations.conversations.files,
     novels: longProjects.records,
-    locks: new AgentTransactionLocks(appends),
+    locks,
   });
-  const locks = {
-    agent: new AgentTransactionRecovery({ backend, storage: agent, conversations, queue }),
-    appends,
-  };
   const sessions = new SessionRepository(files);
-  const shared = { ...files, ...keys, ...locks, queue, books, longProjects, registries, sessions };
-  const documents = new ProjectDocumentCoordinator({ ...shared, conversations });
+  const shared = { ...files, ...keys, queue, locks, books, longProjects, registries, sessions };
+  const documents = new ProjectDocumentCoordinator({ ...shared, conversations, agent });
   const changes = new ProjectMutationCoordinator(shared);
   const projects = new ProjectWorkspaceRepository({
     ...shared,
+    agentRecovery: new AgentTransactionRecovery({ backend, storage: agent, conversations, queue }),
+    appends,
     documents,
     libraries,
     libraryFiles,

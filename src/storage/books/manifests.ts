@@ -4,7 +4,7 @@ import type { BookType } from "@/domain/core/workspace-records";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
-import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
+import { projectManifestPath } from "@/storage/files/layout/project-paths";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 
@@ -17,7 +17,8 @@ export interface BookManifestsOptions {
 /** The manifests of short stories and scripts, cached until the file's version changes. */
 export class BookManifests {
   private readonly options: BookManifestsOptions;
-  private readonly files: ParsedFileCache<BookProjectManifest>;
+  /** By path. */
+  readonly files: ParsedFileCache<BookProjectManifest>;
 
   constructor(options: BookManifestsOptions) {
     this.options = options;
@@ -25,9 +26,9 @@ export class BookManifests {
   }
 
   async load(type: BookType, projectId: string): Promise<BookProjectManifest> {
-    const path = manifestPath(type, projectId);
+    const path = projectManifestPath(type, projectId);
     try {
-      const manifest = (await this.find(path)) ?? (await this.open(path)); // throws the backend's error for the missing file
+      const manifest = (await this.files.read(path)) ?? (await this.open(path)); // throws the backend's error for the missing file
       if (manifest.bookType === type) return manifest;
     } catch (failure) {
       if (!(failure instanceof InvalidWorkspaceJsonError)) throw failure;
@@ -36,14 +37,9 @@ export class BookManifests {
     throw new Error(`Book manifest was invalid and moved to ${backup}.`);
   }
 
-  /** Null when there is no file. */
-  find(path: string): Promise<BookProjectManifest | null> {
-    return this.files.read(path);
-  }
-
   /** The manifest must already be validated. */
   async write(manifest: BookProjectManifest): Promise<void> {
-    const path = manifestPath(manifest.bookType, manifest.id);
+    const path = projectManifestPath(manifest.bookType, manifest.id);
     await this.options.writer.write(path, serializeJson(manifest));
     await this.files.store(path, manifest);
   }
@@ -51,8 +47,4 @@ export class BookManifests {
   private open(path: string): Promise<BookProjectManifest> {
     return readValidatedJson(this.options.backend, path, bookProjectManifestSchema);
   }
-}
-
-function manifestPath(type: BookType, projectId: string): string {
-  return projectFilePath(type, projectId, PROJECT_MANIFEST_FILE);
 }

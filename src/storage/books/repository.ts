@@ -204,7 +204,7 @@ export class BookProjectRepository {
   ): Promise<BookProjectManifest | string | null> {
     const file = joinWorkspacePath(path, PROJECT_MANIFEST_FILE);
     try {
-      const manifest = await this.manifests.find(file);
+      const manifest = await this.manifests.files.read(file);
       if (manifest === null || manifest.id === name) return manifest;
       return `作品目录 ${name} 与清单 ID ${manifest.id} 不一致，已跳过注册。`;
     } catch (failure) {

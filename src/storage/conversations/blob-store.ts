@@ -1,5 +1,7 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { LruCache } from "@/domain/core/lru-cache";
 import { parse, safeParse } from "@/domain/core/schema";
+import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import {
@@ -10,13 +12,13 @@ import {
   CONVERSATION_BLOB_BRANCH_SIZE,
   CONVERSATION_BLOB_CHUNK_UNITS,
   CONVERSATION_BLOB_MAX_DEPTH,
+  CONVERSATION_BLOB_MAX_NODE_BYTES,
   CONVERSATION_BLOB_MAX_TEXT_UNITS,
   type ConversationBlobNode,
   type ConversationBlobReference,
   conversationBlobNodeSchema,
   conversationBlobReferenceSchema,
 } from "./files";
-import { NodeDigests } from "./node-digests";
 
 const WRITING_FAILED = "会话分块无法保存，请释放存储空间后重试。";
 const READING_FAILED = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
@@ -183,6 +185,27 @@ export class ConversationBlobStore {
     cache?.put(path, node, text.length);
     return node;
   }
+}
+
+/** Caches the digests of node texts, since a growing text keeps nearly all of its nodes. */
+export class NodeDigests {
+  private readonly known = new LruCache<string>(2_097_152);
+
+  of(nodeText: string): string {
+    const known = this.known.get(nodeText);
+    if (known !== undefined) return known;
+    const digest = digestOf(nodeText);
+    this.known.put(nodeText, digest, nodeText.length + digest.length);
+    return digest;
+  }
+}
+
+function digestOf(nodeText: string): string {
+  // Checked first: encoding a huge damaged file would exhaust the memory.
+  if (nodeText.length > CONVERSATION_BLOB_MAX_NODE_BYTES) throw new Error("The node is too large.");
+  const bytes = utf8Encode(nodeText);
+  if (bytes.length > CONVERSATION_BLOB_MAX_NODE_BYTES) throw new Error("The node is too large.");
+  return sha256Hex(bytes);
 }
 
 /** Cuts a text into pieces for the leaves, never between the two halves of a character. */

@@ -104,10 +104,7 @@ export class ConversationCodec {
 
     const messages: StoredMessage[] = [];
     for (const [at, message] of session.messages.entries()) {
-      const inPlace = published?.messages[at];
-      messages.push(
-        this.messages.recall(message, inPlace) ?? (await this.messages.write(message, inPlace)),
-      );
+      messages.push(await this.messages.write(message, published?.messages[at]));
     }
     // The messages are already validated; only the other fields are checked.
     const shell = parse(storedConversationSessionSchema, {

@@ -1,7 +1,7 @@
-import type { ChatMessage } from "@/domain/conversation/chat-message";
 import type { Conversation } from "@/domain/conversation/conversation";
 import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
+import { allConversationMessages } from "@/domain/conversation/sessions";
 import { LruCache } from "@/domain/core/lru-cache";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import {
@@ -14,21 +14,21 @@ import {
   workspaceParentPath,
 } from "@/storage/files/backend/file-tree-paths";
 import { readValidatedJson } from "@/storage/files/validated-json";
-import { ConversationBlobStore } from "./blob-store";
+import { ConversationBlobStore, NodeDigests } from "./blob-store";
 import { ConversationCodec, nodesOf, type StoredConversation } from "./codec";
 import {
   type ConversationMaintenanceMarker,
   type ConversationMigrationArchive,
   conversationMaintenanceSchema,
   conversationMigrationArchiveSchema,
+  manifestIn,
+  manifestTextOf,
 } from "./files";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MAINTENANCE_FILE,
   CONVERSATION_MIGRATION_FILE,
 } from "./layout";
-import { manifestIn, manifestTextOf } from "./manifest";
-import { NodeDigests } from "./node-digests";
 import { unreadableConversation } from "./unreadable-conversation";
 
 /** The cache's budget for opened conversations, in about UTF-16 units. */
@@ -266,13 +266,10 @@ function sibling(path: string, name: string): string {
 }
 
 /** About how much memory a conversation takes, in UTF-16 units. */
-function conversationWeight({ messages, history }: Conversation): number {
-  return history.reduce((sum, session) => sum + weightOf(session.messages), weightOf(messages));
-}
-
-function weightOf(messages: readonly ChatMessage[]): number {
+function conversationWeight(conversation: Conversation): number {
   let weight = 0;
-  for (const { content, agentEvents = [], processingSteps = [] } of messages) {
+  for (const message of allConversationMessages(conversation)) {
+    const { content, agentEvents = [], processingSteps = [] } = message;
     weight += 256 + content.length + 128 * agentEvents.length;
     for (const step of processingSteps) {
       weight += 64 + ("content" in step ? step.content.length : 0);

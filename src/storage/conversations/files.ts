@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { digestSchema, nonEmptyTextSchema, textSchema } from "@/domain/core/field-schemas";
-import { type RecordOf, rules } from "@/domain/core/schema";
+import { type RecordOf, rules, safeParse } from "@/domain/core/schema";
+import { jsonIn } from "@/storage/files/validated-json";
 
 /** UTF-16 units of text in one leaf. */
 export const CONVERSATION_BLOB_CHUNK_UNITS = 16_384;
@@ -47,6 +48,24 @@ export const conversationFileManifestSchema = v.strictObject({
   index: conversationBlobReferenceSchema,
 });
 export type ConversationFileManifest = RecordOf<typeof conversationFileManifestSchema>;
+
+export function manifestTextOf(index: ConversationBlobReference): string {
+  const manifest = { schemaVersion: 5, format: "quillmere.conversation", index };
+  return `${JSON.stringify(manifest)}\n`;
+}
+
+/** Undefined for the text of an older conversation file, and for a damaged one. */
+export function manifestIn(text: string): ConversationFileManifest | undefined {
+  const result = safeParse(conversationFileManifestSchema, jsonIn(text));
+  return result.success ? result.output : undefined;
+}
+
+/** Whether an invalid text was meant to be a manifest; older conversations have lower versions. */
+export function isDamagedManifest(text: string): boolean {
+  const content = jsonIn(text);
+  if (typeof content !== "object" || content === null) return false;
+  return "schemaVersion" in content && Number(content.schemaVersion) >= 5;
+}
 
 const entriesSchema = v.array(
   v.strictObject({ id: nonEmptyTextSchema, reference: conversationBlobReferenceSchema }),

@@ -18,7 +18,7 @@ import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { type ConversationFile, ConversationFileStore, WITHOUT_COLLECTION } from "./file-store";
-import { isDamagedManifest } from "./manifest";
+import { isDamagedManifest } from "./files";
 import { commitConversationRewrite } from "./rewrite";
 import { unreadableConversation } from "./unreadable-conversation";
 

@@ -23,13 +23,10 @@ type ManifestReading =
   | { readonly manifest: CatalogProjectManifest }
   | { readonly problem: string; readonly claimedId?: string };
 
-/** A cache of manifests, valid while the file's version is unchanged. */
-export class KnownManifests {
-  readonly files: ParsedFileCache<ManifestReading>;
+export type KnownManifests = ParsedFileCache<ManifestReading>;
 
-  constructor(backend: FileTreeBackend) {
-    this.files = new ParsedFileCache(backend, async (path) => manifestIn(await backend.read(path)));
-  }
+export function knownManifests(backend: FileTreeBackend): KnownManifests {
+  return new ParsedFileCache(backend, async (path) => manifestIn(await backend.read(path)));
 }
 
 /** The same as `openCatalogProject`, with a failure of the device as one more diagnostic. */
@@ -37,7 +34,7 @@ export async function openCatalogProjectSafely(
   backend: FileTreeBackend,
   registration: CatalogProjectRegistration,
   anyId = false,
-  known = new KnownManifests(backend),
+  known = knownManifests(backend),
 ): Promise<OpenedCatalogProject> {
   try {
     return await openCatalogProject(backend, registration, anyId, known);
@@ -54,13 +51,13 @@ export async function openCatalogProjectSafely(
 async function openCatalogProject(
   backend: FileTreeBackend,
   registration: CatalogProjectRegistration,
-  anyId = false,
-  known = new KnownManifests(backend),
+  anyId: boolean,
+  known: KnownManifests,
 ): Promise<OpenedCatalogProject> {
   const { id, domain, projectPath } = registration;
   const path = catalogManifestPath(projectPath);
   // Only an existing manifest counts as damaged; a failing device throws again here.
-  const reading = await known.files
+  const reading = await known
     .read(path)
     .catch(async () => ((await backend.exists(path)) ? NO_JSON : null));
   if (reading === null) {

@@ -19,7 +19,12 @@ import type {
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { CatalogProjectCreator } from "./creator";
 import { CatalogLibraryEditor, type LibrarySyncBlock } from "./editor";
-import { KnownManifests, type OpenedCatalogProject, openCatalogProjectSafely } from "./opening";
+import {
+  type KnownManifests,
+  knownManifests,
+  type OpenedCatalogProject,
+  openCatalogProjectSafely,
+} from "./opening";
 import { type CatalogScan, type ScannedCatalogProject, scanCatalogProjects } from "./scan";
 import type { LibraryFiles } from "./transactions/commit";
 
@@ -38,7 +43,7 @@ export class CatalogProjectRepository {
 
   constructor(options: CatalogProjectRepositoryOptions) {
     this.options = options;
-    this.known = new KnownManifests(options.backend);
+    this.known = knownManifests(options.backend);
     this.creator = new CatalogProjectCreator(options);
     this.editor = new CatalogLibraryEditor(options);
   }

@@ -11,7 +11,7 @@ import {
 import { hasCopiedTexts } from "@/storage/files/copied-texts";
 import { CATALOG_KIND_DOMAIN, CATALOG_PROJECT_PARENTS } from "@/storage/files/layout/catalog-paths";
 import { withReason } from "@/storage/files/with-reason";
-import { KnownManifests, openCatalogProjectSafely } from "./opening";
+import { type KnownManifests, openCatalogProjectSafely } from "./opening";
 
 export interface ScannedCatalogProject {
   readonly registration: CatalogProjectRegistration;
@@ -28,7 +28,7 @@ export interface CatalogScan {
 /** Opens every folder that libraries and groups may have. Never fails: what is wrong is in the result. */
 export async function scanCatalogProjects(
   backend: FileTreeBackend,
-  known = new KnownManifests(backend),
+  known: KnownManifests,
 ): Promise<CatalogScan> {
   const registrations: CatalogProjectRegistration[] = [];
   const projects: ScannedCatalogProject[] = [];

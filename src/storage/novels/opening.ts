@@ -62,7 +62,7 @@ async function readNovel(
     knownIndex ?? (await readRecord(backend, indexIn(root), canonicalLongWorkspaceIndexSchema));
   if (!manifest || !index) return undefined;
   const novel = { manifest, index };
-  if (versions) cache?.set(root, { novel, versions });
+  if (versions) cache?.put(root, { novel, versions });
   return novel;
 }
 

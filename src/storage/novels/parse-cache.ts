@@ -26,23 +26,13 @@ const MAX_CAPACITY = 32;
  * Parsed novels by folder, so that unchanged files are not read and parsed again. An entry is valid
  * while the versions of its manifest and index match the files'.
  */
-export class LongProjectParseCache {
-  private readonly novels = new LruCache<KnownLongProject>(USUAL_CAPACITY);
-
-  has(root: string): boolean {
-    return this.novels.peek(root) !== undefined;
-  }
-
-  get(root: string): KnownLongProject | undefined {
-    return this.novels.get(root);
-  }
-
-  set(root: string, entry: KnownLongProject): void {
-    this.novels.put(root, entry);
+export class LongProjectParseCache extends LruCache<KnownLongProject> {
+  constructor() {
+    super(USUAL_CAPACITY);
   }
 
   /** Raises the capacity to this many novels, up to what a phone's memory allows. */
   reserve(count: number): void {
-    this.novels.growTo(Math.min(MAX_CAPACITY, count));
+    this.growTo(Math.min(MAX_CAPACITY, count));
   }
 }

@@ -61,7 +61,7 @@ export class NovelRecords {
     const versions = await this.access.transactions.commitLongProjectFiles(root, writes, deletes);
     const [ofManifest, ofIndex] = [versions.get(PROJECT_MANIFEST_FILE), versions.get(indexPath)];
     if (ofManifest === undefined || ofIndex === undefined) return;
-    this.parsed.set(root, { novel, versions: { manifest: ofManifest, index: ofIndex } });
+    this.parsed.put(root, { novel, versions: { manifest: ofManifest, index: ofIndex } });
   }
 
   /** The records as they are stored with this validated index, and the texts of their files. */
@@ -82,7 +82,7 @@ export class NovelRecords {
     const root = projectRootPath("long", novel.manifest.id);
     // Without versions the next load reads the files; the write has succeeded all the same.
     const versions = await readFileVersions(this.access.backend, root).catch(() => undefined);
-    if (versions) this.parsed.set(root, { novel, versions });
+    if (versions) this.parsed.put(root, { novel, versions });
   }
 
   /**
@@ -91,7 +91,7 @@ export class NovelRecords {
    */
   forOpeningAll(roots: readonly string[]): readonly string[] {
     this.parsed.reserve(roots.length);
-    const cached = new Set(roots.filter((root) => this.parsed.has(root)));
+    const cached = new Set(roots.filter((root) => this.parsed.peek(root)));
     return [...cached, ...roots.filter((root) => !cached.has(root))];
   }
 

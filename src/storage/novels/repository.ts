@@ -35,7 +35,7 @@ import {
   LONG_PROJECTS_DIRECTORY,
   PROJECT_CONVERSATION_FILE,
   PROJECT_MANIFEST_FILE,
-  projectFilePath,
+  projectManifestPath,
   projectRootPath,
   selectionFilePath,
 } from "@/storage/files/layout/project-paths";
@@ -130,7 +130,7 @@ export class LongProjectRepository {
 
   /** Opens the whole novel only when the manifest is invalid or another novel's. */
   async loadManifest(projectId: string): Promise<LongProjectManifest> {
-    const path = projectFilePath("long", projectId, PROJECT_MANIFEST_FILE);
+    const path = projectManifestPath("long", projectId);
     try {
       const manifest = await readValidatedJson(
         this.options.backend,

@@ -251,7 +251,7 @@ describe("superseding", () => {
   test("an intent whose reply lacks a reference is backed up, and locks the work", async () => {
     await put(GENERATION_FILE, storedIntent(["proposal_2"]));
     expect(await restart()).toContainEqual(expect.stringContaining("提案 generation 事务损坏"));
-    expect(() => store.agent.assertMutable("book_small")).toThrow(
+    expect(() => store.agent.locks.assertMutable("book_small")).toThrow(
       "作品的提案 generation 事务尚未恢复。",
     );
     expect(await statuses()).toEqual(["pending"]);

@@ -51,18 +51,12 @@ export class AgentStorageFacade {
     this.generations = new AgentProposalGenerationTransactionCoordinator(options);
   }
 
-  /** Fails, with the reason for the author, while an unfinished transaction locks the work. */
-  assertMutable(projectId: string): void {
-    this.locks.assertMutable(projectId);
-  }
-
   /** Stores a proposal, then references it in its reply. A failure in between leaves an orphan. */
   async createProposal(proposal: AgentProposal, signal?: AbortSignal): Promise<AgentProposal> {
-    const { queue, conversations, now } = this.options;
+    const { locks, conversations, now } = this.options;
     const stored = await this.proposals.create(proposal, signal);
     const { workspaceType, projectId } = stored;
-    await queue.enqueue(projectId, async () => {
-      this.assertMutable(projectId);
+    await locks.runUnlocked(projectId, async () => {
       const { conversation } = await conversations.readCurrent(workspaceType, projectId);
       const time = nextLongRevision(conversation.updatedAt, now());
       const next = referenceProposalsInConversation(conversation, stored, [stored.id], time);
@@ -84,7 +78,7 @@ export class AgentStorageFacade {
     }
     const intent = await this.options.queue.enqueue(projectId, () => {
       assertNotStopped(signal);
-      this.assertMutable(projectId);
+      this.locks.assertMutable(projectId);
       return this.generationIntent(previous, replacement, decidedAt);
     });
     await this.generations.commit(intent, signal);
@@ -96,10 +90,9 @@ export class AgentStorageFacade {
    * there can the author decide on them.
    */
   async restoreReplies(type: WorkspaceType, projectId: string): Promise<void> {
-    const { queue, conversations } = this.options;
+    const { locks, conversations } = this.options;
     const { proposals } = await this.proposals.select(type, projectId);
-    await queue.enqueue(projectId, async () => {
-      this.assertMutable(projectId);
+    await locks.runUnlocked(projectId, async () => {
       const { conversation } = await conversations.open(type, projectId);
       const next = withRestoredReplies(conversation, proposals);
       if (next !== conversation) await conversations.save(type, projectId, next);
@@ -126,10 +119,10 @@ export class AgentStorageFacade {
     index: LongWorkspaceIndex,
     signal?: AbortSignal,
   ): Promise<LongLedgerProjections> {
-    return this.options.queue.enqueue(projectId, () => {
-      this.assertMutable(projectId);
-      return loadLongLedgerProjections(this.options.backend, projectId, index, signal);
-    });
+    const { locks, backend } = this.options;
+    return locks.runUnlocked(projectId, () =>
+      loadLongLedgerProjections(backend, projectId, index, signal),
+    );
   }
 
   private async generationIntent(

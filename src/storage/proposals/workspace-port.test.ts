@@ -20,8 +20,7 @@ import { writeOpenNovel } from "../../../tests/support/works/open-novel";
 import { sectionEditProposal } from "../../../tests/support/works/proposals";
 import { smallNovel } from "../../../tests/support/works/small-novel";
 import { pendingSummaries } from "./context/builder";
-import { longDirectory } from "./context/long-directory";
-import { longTargetForDocument } from "./context/long-target";
+import { longDirectory, longTargetForDocument } from "./context/long";
 
 const { signal } = new AbortController();
 const BOOK = ["book_small", "short"] as const;

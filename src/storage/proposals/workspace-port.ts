@@ -29,17 +29,16 @@ import { AGENTS_MD_BUDGET, AgentRuntimeContextBuilder } from "./context/builder"
 import { AgentWorks, type AgentWorksOptions } from "./context/works";
 import type { AgentProposalRepository } from "./records/proposal-repository";
 import type { AgentResourceGateway } from "./resources/gateway";
+import type { WorkCandidates } from "./staging/candidates";
+import type { AgentProposalStager } from "./staging/stager";
 import type { AgentWorkspaceReader } from "./targets/reader";
 
 export interface AgentWorkspaceGatewayOptions extends AgentWorksOptions {
   readonly proposals: Pick<AgentProposalRepository, "select">;
   readonly targets: Pick<AgentWorkspaceReader, "read">;
   readonly resources: AgentResourceGateway;
-  readonly stager: {
-    stage: AgentWorkspacePort["stageProposal"];
-    candidate: AgentWorkspacePort["candidate"];
-    failedProposals: AgentWorkspacePort["failedProposals"];
-  };
+  readonly candidates: Pick<WorkCandidates, "load">;
+  readonly stager: Pick<AgentProposalStager, "stage">;
   /** The document that the author has open now, which may have changed since the run began. */
   openDocument(): Promise<WorkspaceDocumentSelection | null>;
 }
@@ -129,11 +128,15 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
   }
 
   candidate(work: RunWork): Promise<WorkCandidate> {
-    return this.options.stager.candidate(work);
+    return this.options.candidates.load(work);
   }
 
-  failedProposals(work: RunWork): Promise<readonly AgentProposal[]> {
-    return this.options.stager.failedProposals(work);
+  async failedProposals(work: RunWork): Promise<readonly AgentProposal[]> {
+    const { projectId, workspaceType, runId } = work;
+    const { proposals } = await this.options.proposals.select(workspaceType, projectId);
+    return proposals.filter(
+      (one) => one.runId === runId && (one.status === "conflict" || one.status === "error"),
+    );
   }
 
   private async readTarget(

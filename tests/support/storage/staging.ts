@@ -28,7 +28,7 @@ export async function agentRunOn(
   projectId: string,
   runId = "run_1",
 ) {
-  const { reader, stager, agentState } = composeProposals(storage);
+  const { reader, candidates, stager, agentState } = composeProposals(storage);
   const assistantMessageId = `${runId}:assistant`;
   const { conversation } = await storage.conversations.readCurrent(workspaceType, projectId);
   const reply = { id: assistantMessageId, runId, content: "", createdAt: WRITTEN_AT };
@@ -64,7 +64,7 @@ export async function agentRunOn(
     projectId,
     storage,
     reader,
-    stager,
+    candidates,
     stage,
     text,
     /** `seen` is the text that the agent has read; the stored one unless given. */
@@ -100,7 +100,7 @@ export async function novelRun(novel: LongWorkspaceIndex = smallNovel()) {
     /** The index with all that the run has proposed and nobody has refused. */
     candidateIndex: async () => {
       const work = { runId: "run_1", projectId: novel.bookId, workspaceType: "long" } as const;
-      const candidate = await run.stager.candidate(work);
+      const candidate = await run.candidates.load(work);
       if (!isLongCandidate(candidate)) throw new Error("Expected a novel.");
       return candidate.structure;
     },

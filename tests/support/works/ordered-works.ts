@@ -170,8 +170,8 @@ export async function orderedNovel(): Promise<OrderedWork> {
     workspaceType: "long",
     projectId,
     lists: async () => novelLists(await index()),
-    async plannedLists({ runId, longOperationBatch: batch }, { stager }) {
-      const { structure: result } = await stager.candidate({
+    async plannedLists({ runId, longOperationBatch: batch }, { candidates }) {
+      const { structure: result } = await candidates.load({
         runId,
         projectId,
         workspaceType: "long",

@@ -3,7 +3,6 @@ import { isSafeWorkspaceRelativePath, workspacePathIsWithin } from "@/domain/cor
 import type { DeviceFiles, ListedEntry } from "@/platform/platform";
 import type { FileTreeBackend, FileTreeEntry } from "./file-tree-backend";
 import { assertSafeWorkspacePath, joinWorkspacePath, WORKSPACE_ROOT } from "./file-tree-paths";
-import { FileVersionJournal } from "./file-version-journal";
 
 /** In the device's documents folder. */
 export const WORKSPACE_ROOT_DIRECTORY = "quillmere-v1";
@@ -129,6 +128,34 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
     const replaced = await this.files.entry(target);
     if (moved === null || replaced === null) return false;
     return moved.kind === "folder" || replaced.kind === "folder";
+  }
+}
+
+/**
+ * Numbers this process's changes, since the device's modification times can be too coarse or
+ * missing.
+ */
+export class FileVersionJournal {
+  private latest = 0;
+  private readonly versions = new Map<string, number>();
+
+  changed(path: string): void {
+    this.latest += 1;
+    this.versions.set(path, this.latest);
+  }
+
+  /** A later write to this path gets a new number, so the old one can be dropped. */
+  gone(path: string): void {
+    this.versions.delete(path);
+  }
+
+  /** The last change of a file, or of a folder around it. */
+  versionOf(file: string): number {
+    let version = this.versions.get(file) ?? 0;
+    for (let end = file.lastIndexOf("/"); end > 0; end = file.lastIndexOf("/", end - 1)) {
+      version = Math.max(version, this.versions.get(file.slice(0, end)) ?? 0);
+    }
+    return version;
   }
 }
 

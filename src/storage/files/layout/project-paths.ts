@@ -43,6 +43,7 @@ export function selectionFilePath(
   return projectFilePath(selection.workspaceType, selection.projectId, selection.documentPath);
 }
 
+export const projectManifestPath = pathInProject(PROJECT_MANIFEST_FILE);
 export const projectConversationPath = pathInProject(PROJECT_CONVERSATION_FILE);
 export const projectAppendIntentPath = pathInProject(PROJECT_APPEND_INTENT_FILE);
 export const projectAgentResourcesPath = pathInProject(PROJECT_AGENT_RESOURCES_FILE);

@@ -20,9 +20,8 @@ import type { BookType } from "@/domain/core/workspace-records";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { AgentProposalRepository } from "@/storage/proposals/records/proposal-repository";
 import type { AgentResourceGateway } from "@/storage/proposals/resources/gateway";
-import { bookDirectory, bookStage, bookTargetForDocument } from "./book";
-import { longDirectory } from "./long-directory";
-import { longTargetForDocument } from "./long-target";
+import { bookDirectory, bookTargetForDocument } from "./book";
+import { longDirectory, longTargetForDocument } from "./long";
 import type { AgentWorks } from "./works";
 
 /** In code points. */
@@ -91,14 +90,15 @@ export class AgentRuntimeContextBuilder {
   private async loadBook(projectId: string, type: BookType, activeDocumentId: string) {
     const manifest = await this.options.works.loadBook(projectId, type, mismatch);
     const activeTarget = bookTargetForDocument(manifest, activeDocumentId);
+    const directory = bookDirectory(manifest, activeTarget);
     const profile = writingAgentProfileForWorkspace(type);
     return {
       title: manifest.title,
       genre: manifest.genre,
       structureRevision: { kind: "structure", value: manifest.revision },
       activeTarget,
-      directory: bookDirectory(manifest, activeTarget),
-      scope: availableProfileResourceScope(profile, bookStage(activeTarget)),
+      directory,
+      scope: availableProfileResourceScope(profile, directory.stage),
     };
   }
 

@@ -9,13 +9,12 @@ import {
   canTransitionAgentProposal,
 } from "@/domain/proposals/proposal";
 import {
-  PROJECT_MANIFEST_FILE,
   projectAgentProposalGenerationIntentPath,
   projectAgentProposalIndexPath,
   projectAgentProposalIntentPath,
   projectAgentProposalPath,
   projectAgentProposalsDirectory,
-  projectFilePath,
+  projectManifestPath,
 } from "@/storage/files/layout/project-paths";
 import { InvalidWorkspaceJsonError, jsonIn } from "@/storage/files/validated-json";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
@@ -74,8 +73,7 @@ export class AgentProposalRepository {
   async update(current: AgentProposal, decision: ProposalDecision): Promise<AgentProposal> {
     const { workspaceType, projectId, id, revision } = current;
     const next = parse(agentProposalSchema, { ...current, ...decision, revision: revision + 1 });
-    return this.options.queue.enqueue(projectId, async () => {
-      this.options.locks.assertMutable(projectId);
+    return this.options.locks.runUnlocked(projectId, async () => {
       const stored = await this.loadUnlocked(workspaceType, projectId, id);
       if (stored.revision !== revision) throw new AgentProposalRevisionConflictError();
       if (!canTransitionAgentProposal(stored.status, next.status)) {
@@ -148,7 +146,7 @@ export class AgentProposalRepository {
   }
 
   private async assertProjectExists(type: WorkspaceType, projectId: string): Promise<void> {
-    const manifest = projectFilePath(type, projectId, PROJECT_MANIFEST_FILE);
+    const manifest = projectManifestPath(type, projectId);
     if (!(await this.options.backend.exists(manifest))) {
       throw new Error("作品不存在，不能保存智能体提案。");
     }

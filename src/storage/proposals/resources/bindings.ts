@@ -16,24 +16,21 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import {
   PROJECT_AGENT_RESOURCES_FILE,
-  PROJECT_MANIFEST_FILE,
   projectAgentResourcesPath,
-  projectFilePath,
+  projectManifestPath,
   projectRootPath,
 } from "@/storage/files/layout/project-paths";
-import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import type { LoadedLongProject } from "@/storage/novels/parse-cache";
 import type { NovelRecords } from "@/storage/novels/records";
+import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 
 export interface AgentResourceStorageOptions {
   readonly backend: FileTreeBackend;
   readonly writer: AtomicFileWriter;
   readonly corruptBackup: CorruptFileBackup;
-  readonly queue: ProjectOperationQueue;
+  readonly locks: AgentTransactionLocks;
   readonly novels: Pick<NovelRecords, "open" | "commit">;
-  /** Throws while the work is locked. */
-  assertMutable(projectId: string): void;
   now(): string;
 }
 
@@ -61,10 +58,7 @@ export class AgentResourceStorage {
   constructor(private readonly options: AgentResourceStorageOptions) {}
 
   load(projectId: string, type: WorkspaceType): Promise<AgentResourceBindings> {
-    return this.options.queue.enqueue(projectId, () => {
-      this.options.assertMutable(projectId);
-      return this.loadUnlocked(projectId, type);
-    });
+    return this.options.locks.runUnlocked(projectId, () => this.loadUnlocked(projectId, type));
   }
 
   /** Whether the bindings that `load` gives are empty because they can't be read. */
@@ -82,8 +76,7 @@ export class AgentResourceStorage {
     expectedRevision: number,
     libraries: LinkedLibraries,
   ): Promise<AgentResourceBindings> {
-    return this.options.queue.enqueue(projectId, async () => {
-      this.options.assertMutable(projectId);
+    return this.options.locks.runUnlocked(projectId, async () => {
       assertEachBoundOnce(libraries);
       const current = await this.loadUnlocked(projectId, type);
       if (current.revision !== expectedRevision) {
@@ -98,7 +91,7 @@ export class AgentResourceStorage {
     projectId: string,
     type: WorkspaceType,
   ): Promise<AgentResourceBindings> {
-    if (!(await this.options.backend.exists(manifestPath(projectId, type)))) {
+    if (!(await this.options.backend.exists(projectManifestPath(type, projectId)))) {
       throw new Error("作品不存在，不能读取或更新智能体资源绑定。");
     }
     if (type === "long") return this.loadLongResourceBindings(projectId);
@@ -106,7 +99,7 @@ export class AgentResourceStorage {
   }
 
   private async loadBookTimestamp(projectId: string, type: BookType): Promise<string> {
-    const path = manifestPath(projectId, type);
+    const path = projectManifestPath(type, projectId);
     const manifest = await readValidatedJson(this.options.backend, path, bookProjectManifestSchema);
     if (manifest.id !== projectId || manifest.bookType !== type) {
       throw new InvalidWorkspaceJsonError(path);
@@ -213,8 +206,4 @@ function nextBindings(
 function librariesOf(holder: LinkedLibraries): LinkedLibraries {
   const { linkedMaterialIdsByKind, linkedSkillIdsByKind } = holder;
   return { linkedMaterialIdsByKind, linkedSkillIdsByKind };
-}
-
-function manifestPath(projectId: string, type: WorkspaceType): string {
-  return projectFilePath(type, projectId, PROJECT_MANIFEST_FILE);
 }

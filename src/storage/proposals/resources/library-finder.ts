@@ -5,7 +5,7 @@ import {
   type FileTreeBackend,
 } from "@/storage/files/backend/file-tree-backend";
 import { CATALOG_PROJECT_PARENTS, catalogManifestPath } from "@/storage/files/layout/catalog-paths";
-import { KnownManifests } from "@/storage/libraries/opening";
+import { type KnownManifests, knownManifests } from "@/storage/libraries/opening";
 
 export interface FoundLibrary {
   readonly manifest: MaterialLibraryManifest | SkillLibraryManifest;
@@ -24,7 +24,7 @@ export class LibraryFinder {
   private readonly lastFolders = new Map<string, string>();
 
   constructor(private readonly backend: FileTreeBackend) {
-    this.manifests = new KnownManifests(backend);
+    this.manifests = knownManifests(backend);
   }
 
   /** Null when there is no such library. Fails when the device does and the library may be there. */
@@ -57,7 +57,7 @@ export class LibraryFinder {
     domain: CatalogDomain,
     libraryId: string,
   ): Promise<FoundLibrary | null> {
-    const reading = await this.manifests.files.read(catalogManifestPath(projectPath));
+    const reading = await this.manifests.read(catalogManifestPath(projectPath));
     if (!reading || !("manifest" in reading)) return null;
     const { manifest } = reading;
     const isWanted = manifest.id === libraryId && manifest.kind === `quillmere.${domain}-library`;

@@ -4,9 +4,7 @@ import type { BookCandidate } from "@/domain/proposals/candidate";
 import { newDocumentWrite } from "@/domain/proposals/changes";
 import { type BookIntent, planBookProposal } from "@/domain/proposals/planning/book/plan";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import type { PlannedChange } from "./record";
-import { assertPreparedWrites } from "./request-checks";
-import { readCandidate, type Staging } from "./staging";
+import { type PlannedChange, readCandidate, type Staging } from "./staging";
 
 /** Plans a request on a short story or script as the run's earlier proposals would leave it. */
 export async function planBookChange(
@@ -14,7 +12,6 @@ export async function planBookChange(
   { structure: manifest, proposals }: BookCandidate,
 ): Promise<PlannedChange> {
   const { intent, projectId, workspaceType, validationWarnings } = staging.request;
-  await assertPreparedWrites(staging);
   if (intent.tool === "propose_continuity_commit") {
     throw new Error("短篇和剧本不开放连续性提交工具。");
   }

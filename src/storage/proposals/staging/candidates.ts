@@ -2,14 +2,13 @@ import type { RunWork } from "@/domain/agent/workspace-port";
 import { storedWork, type WorkCandidate, withProposals } from "@/domain/proposals/candidate";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { BookProjectRepository } from "@/storage/books/repository";
-import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { LongProjectRepository } from "@/storage/novels/repository";
-import type { AgentStorageFacade } from "@/storage/proposals/facade";
+import type { AgentProposalRepository } from "@/storage/proposals/records/proposal-repository";
+import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 
 export interface WorkCandidatesOptions {
-  readonly storage: Pick<AgentStorageFacade, "assertMutable" | "proposals">;
-  /** The queue that all storage of the works shares. */
-  readonly queue: ProjectOperationQueue;
+  readonly proposals: Pick<AgentProposalRepository, "select">;
+  readonly locks: AgentTransactionLocks;
   readonly books: Pick<BookProjectRepository, "loadManifest">;
   readonly longProjects: Pick<LongProjectRepository, "load">;
 }
@@ -32,7 +31,7 @@ export class WorkCandidates {
 
   async load(work: RunWork): Promise<WorkCandidate> {
     const { projectId, workspaceType, runId } = work;
-    const { proposals } = await this.options.storage.proposals.select(workspaceType, projectId);
+    const { proposals } = await this.options.proposals.select(workspaceType, projectId);
     return this.replay(work, unsettledProposals(proposals, runId));
   }
 
@@ -54,15 +53,13 @@ export class WorkCandidates {
     return next;
   }
 
-  /** In the shared queue, so that it never sees a work in the middle of an acceptance. */
   private loadStored({ projectId, workspaceType }: RunWork): Promise<WorkCandidate["stored"]> {
-    const { queue, storage, books, longProjects } = this.options;
-    return queue.enqueue(projectId, async () => {
-      storage.assertMutable(projectId);
-      return workspaceType === "long"
+    const { locks, books, longProjects } = this.options;
+    return locks.runUnlocked(projectId, async () =>
+      workspaceType === "long"
         ? (await longProjects.load(projectId)).index
-        : books.loadManifest(workspaceType, projectId);
-    });
+        : books.loadManifest(workspaceType, projectId),
+    );
   }
 }
 

@@ -1,4 +1,4 @@
-import { type AgentBaseRevision, sameAgentRevision } from "@/domain/agent/revisions";
+import { sameAgentRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
 import type { ContinuityCheckpointOutputs } from "@/domain/agent/tools/intents";
 import type { AgentReadResult, ToolIntentOf } from "@/domain/agent/workspace-port";
@@ -23,7 +23,7 @@ import {
   checkpointDocuments,
   type LongWorkspaceDocumentWrite,
 } from "@/domain/proposals/batches/operations";
-import { type AgentProposalOperation, newDocumentWrite } from "@/domain/proposals/changes";
+import { newDocumentWrite } from "@/domain/proposals/changes";
 import {
   findChapterFiles,
   withChapterFiles,
@@ -99,23 +99,6 @@ export async function planAgentLongContinuity(
     summary,
     createdAt: committedAt,
   });
-}
-
-/** The revisions of the bodies for which a commit vouches; accepting it compares them. */
-export async function committedTextRevisions(
-  operations: readonly AgentProposalOperation[],
-  staging: Staging,
-): Promise<readonly AgentBaseRevision[]> {
-  const revisions: AgentBaseRevision[] = [];
-  for (const operation of operations) {
-    if (operation.kind !== "continuity-commit") continue;
-    for (const id of operation.chapterIds) {
-      const body = chapterTarget(id, "body");
-      const { contentRevision: revision } = await readCandidate(staging, body);
-      revisions.push({ targetLane: agentTargetLane(body), revision });
-    }
-  }
-  return revisions;
 }
 
 /** The tool names only the chapters: their bodies and the checkpoint texts are read from the work. */

@@ -1,6 +1,5 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { QuillmereError } from "@/domain/core/app-error";
-import type { LongLedgerProjections } from "@/domain/novels/changes/chapter-deletion";
 import { HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE } from "@/domain/novels/documents";
 import { isLongRecordTarget, longRecord } from "@/domain/novels/index-records/records";
 import { durableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
@@ -15,20 +14,44 @@ import type { AgentProposalOperation } from "@/domain/proposals/changes";
 import { resolveLongTargetFileReference } from "@/domain/proposals/planning/long/locations";
 import { planAgentLongOperation, withWarnings } from "@/domain/proposals/planning/long/plan";
 import { longOrderContext } from "@/domain/proposals/planning/merge/order-context";
+import type { AgentStorageFacade } from "@/storage/proposals/facade";
 import { planAgentLongContinuity } from "./continuity";
-import type { PlannedChange } from "./record";
-import { assertPreparedWrites } from "./request-checks";
-import type { Staging } from "./staging";
+import type { PlannedChange, Staging } from "./staging";
+
+type LedgerStorage = Pick<AgentStorageFacade, "loadLongLedgerProjections">;
 
 /** Plans a request on a novel as the run's earlier proposals would leave it. */
-export async function planLongBatch(
+export async function planLongChange(
+  staging: Staging,
+  candidate: LongCandidate,
+  storage: LedgerStorage,
+): Promise<PlannedChange> {
+  const batch = await planLongBatch(staging, candidate, storage);
+  const neighbours = longOrderContext(
+    batch.baseIndex,
+    batch.resultIndex,
+    candidate.proposals.length,
+  );
+  return {
+    structureRevision: {
+      targetLane: "long:index",
+      revision: { kind: "structure", value: batch.baseIndexRevision },
+    },
+    operations: batch.operations.map((operation) => proposalOperation(operation, batch)),
+    documentWrites: batch.documentWrites,
+    impactPreview: batch.impactPreview,
+    // Fragments in place of the two whole indexes.
+    longOperationBatch: durableLongOperationBatch(batch, neighbours),
+  };
+}
+
+async function planLongBatch(
   staging: Staging,
   { structure: baseIndex, proposals }: LongCandidate,
-  loadLedgerProjections: () => Promise<LongLedgerProjections>,
+  storage: LedgerStorage,
 ): Promise<LongWorkspaceOperationBatch> {
-  const { request } = staging;
+  const { request, signal } = staging;
   const { intent, projectId, validationWarnings } = request;
-  await assertPreparedWrites(staging);
   if (proposals.some(({ status, kind }) => status === "pending" && kind === "continuity-commit")) {
     throw new Error("连续性归档已形成提案，请先完成审批后再开始下一批修改。");
   }
@@ -46,29 +69,11 @@ export async function planLongBatch(
   }
   // Loading them can read a file for every commit, and one damaged record must not block edits.
   const projections = intent.tool === "delete" && {
-    ledgerProjections: await loadLedgerProjections(),
+    ledgerProjections: await storage.loadLongLedgerProjections(projectId, baseIndex, signal),
   };
   const context = { ...staging, ...projections };
   const batch = planAgentLongOperation(projectId, baseIndex, intent, writes, context);
   return withWarnings(batch, validationWarnings);
-}
-
-/** What a proposal keeps of a batch: fragments in place of the two whole indexes. */
-export function plannedLongChange(
-  batch: LongWorkspaceOperationBatch,
-  { proposals }: LongCandidate,
-): PlannedChange {
-  const neighbours = longOrderContext(batch.baseIndex, batch.resultIndex, proposals.length);
-  return {
-    structureRevision: {
-      targetLane: "long:index",
-      revision: { kind: "structure", value: batch.baseIndexRevision },
-    },
-    operations: batch.operations.map((operation) => proposalOperation(operation, batch)),
-    documentWrites: batch.documentWrites,
-    impactPreview: batch.impactPreview,
-    longOperationBatch: durableLongOperationBatch(batch, neighbours),
-  };
 }
 
 function proposalOperation(

@@ -1,36 +1,32 @@
-import type { RunWork, StageProposalRequest } from "@/domain/agent/workspace-port";
+import type { AgentBaseRevision } from "@/domain/agent/revisions";
+import { agentTargetLane } from "@/domain/agent/targets";
+import type { StageProposalRequest } from "@/domain/agent/workspace-port";
+import { parse } from "@/domain/core/schema";
 import { buildsOnWaitingProposal, emptiesText } from "@/domain/proposals/author-approval";
-import {
-  isLongCandidate,
-  type LongCandidate,
-  type WorkCandidate,
-} from "@/domain/proposals/candidate";
+import { isLongCandidate, type WorkCandidate } from "@/domain/proposals/candidate";
+import { type AgentProposalOperation, assertFitsProposal } from "@/domain/proposals/changes";
 import { withObjectNames } from "@/domain/proposals/object-names";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
-import type { AgentProposal } from "@/domain/proposals/proposal";
+import { chapterTarget } from "@/domain/proposals/planning/long/targets";
+import { type AgentProposal, agentProposalSchema } from "@/domain/proposals/proposal";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import type { AgentStorageFacade } from "@/storage/proposals/facade";
 import type { ContentRevisions } from "@/storage/proposals/transactions/content-revisions";
 import { planBookChange } from "./book";
-import { unsettledProposals, WorkCandidates, type WorkCandidatesOptions } from "./candidates";
-import { committedTextRevisions } from "./continuity";
-import { planLongBatch, plannedLongChange } from "./long";
-import {
-  nextProposalTimestamp,
-  type PlannedChange,
-  pendingProposal,
-  waitingForAuthor,
-} from "./record";
-import { removedTextRevisions } from "./removals";
-import { assertRequest } from "./request-checks";
-import type { Staging } from "./staging";
+import { unsettledProposals, type WorkCandidates } from "./candidates";
+import { planLongChange } from "./long";
+import { assertPreparedWrites, assertRequest, type PlannedChange, type Staging } from "./staging";
+import { committedTextRevisions, removedTextRevisions } from "./text-revisions";
 
-export interface AgentProposalStagerOptions extends PlanningContext, WorkCandidatesOptions {
+export interface AgentProposalStagerOptions extends PlanningContext {
   readonly storage: Pick<
     AgentStorageFacade,
-    "assertMutable" | "proposals" | "createProposal" | "loadLongLedgerProjections"
+    "proposals" | "createProposal" | "loadLongLedgerProjections"
   >;
+  readonly candidates: WorkCandidates;
+  /** The queue that all storage of the works shares. */
+  readonly queue: ProjectOperationQueue;
   readonly reader: Staging["reader"];
   readonly revisions: ContentRevisions;
 }
@@ -44,31 +40,16 @@ export interface AgentProposalStagerOptions extends PlanningContext, WorkCandida
 export class AgentProposalStager {
   /** A staging spans several tasks of the shared queue, which is not re-entrant. */
   private readonly stagingQueue = new ProjectOperationQueue();
-  private readonly candidates: WorkCandidates;
 
-  constructor(private readonly options: AgentProposalStagerOptions) {
-    this.candidates = new WorkCandidates(options);
-  }
+  constructor(private readonly options: AgentProposalStagerOptions) {}
 
   /** Staging the same tool call of a run again returns its stored proposal. */
   stage(request: StageProposalRequest, signal?: AbortSignal): Promise<AgentProposal> {
     return this.stagingQueue.enqueue(request.projectId, () => this.stageOne(request, signal));
   }
 
-  /** The work with the run's proposals that are not stored yet. */
-  candidate(work: RunWork): Promise<WorkCandidate> {
-    return this.candidates.load(work);
-  }
-
-  async failedProposals({ projectId, workspaceType, runId }: RunWork) {
-    const { proposals } = await this.options.storage.proposals.select(workspaceType, projectId);
-    return proposals.filter(
-      (one) => one.runId === runId && (one.status === "conflict" || one.status === "error"),
-    );
-  }
-
   private async stageOne(given: StageProposalRequest, signal: AbortSignal | undefined) {
-    const { storage, reader, revisions, queue, createId, now } = this.options;
+    const { storage, candidates, reader, createId, now } = this.options;
     const { projectId, workspaceType, runId, toolCallId } = given;
     assertNotStopped(signal);
     assertRequest(given);
@@ -82,18 +63,15 @@ export class AgentProposalStager {
     const staged = proposals.find((one) => isOfRun(one) && one.toolCallIds.includes(toolCallId));
     if (staged) return staged;
 
-    const candidate = await this.candidates.replay(given, unsettledProposals(proposals, runId));
+    const candidate = await candidates.replay(given, unsettledProposals(proposals, runId));
     const request = withReadableSummary(given, candidate);
     const staging: Staging = { request, candidate, reader, signal, createId, now };
+    await assertPreparedWrites(staging);
     const change = isLongCandidate(candidate)
-      ? await this.planLongChange(staging, candidate)
+      ? await planLongChange(staging, candidate, storage)
       : await planBookChange(staging, candidate);
     assertNotStopped(signal);
-    const removedTexts = await removedTextRevisions(change, staging, {
-      ofText: (text) => revisions.ofText(text),
-      // In the work's queue, so that no acceptance is writing the file.
-      ofFile: (work, path) => queue.enqueue(projectId, () => revisions.ofFile(work, path)),
-    });
+    const removedTexts = await removedTextRevisions(change, staging, this.options);
     const committedTexts = await committedTextRevisions(change.operations, staging);
     const planned = pendingProposal(request, change, [...removedTexts, ...committedTexts], {
       id: createId("proposal"),
@@ -118,18 +96,6 @@ export class AgentProposalStager {
       .update(proposal, { status: "rejected", statusMessage, decidedAt: now() })
       .catch(() => {}); // mostly there is no such file
   }
-
-  private async planLongChange(staging: Staging, candidate: LongCandidate): Promise<PlannedChange> {
-    const { projectId } = staging.request;
-    const batch = await planLongBatch(staging, candidate, () =>
-      this.options.storage.loadLongLedgerProjections(
-        projectId,
-        candidate.structure,
-        staging.signal,
-      ),
-    );
-    return plannedLongChange(batch, candidate);
-  }
 }
 
 /** The tools know a novel's objects by their ids alone, and so may the summaries that they make. */
@@ -141,4 +107,67 @@ function withReadableSummary(
   const { intent } = request;
   const summary = withObjectNames(intent.summary, candidate.structure);
   return { ...request, intent: { ...intent, summary } };
+}
+
+function pendingProposal(
+  request: StageProposalRequest,
+  { structureRevision, ...change }: PlannedChange,
+  texts: readonly AgentBaseRevision[],
+  { id, createdAt }: Pick<AgentProposal, "id" | "createdAt">,
+): AgentProposal {
+  const { runId, assistantMessageId, projectId, workspaceType, intent } = request;
+  assertFitsProposal(change.impactPreview.affectedTargets.length);
+  const contentRevisions = change.documentWrites.flatMap(({ targetLane, baseRevision }) =>
+    baseRevision ? [{ targetLane, revision: baseRevision }] : [],
+  );
+  const baseRevisions = [structureRevision, ...contentRevisions, ...texts];
+  assertFitsProposal(baseRevisions.length);
+  return parse(agentProposalSchema, {
+    schemaVersion: 1,
+    id,
+    revision: 1,
+    runId,
+    assistantMessageId,
+    projectId,
+    workspaceType,
+    agentId: workspaceType,
+    kind: intent.tool === "propose_continuity_commit" ? "continuity-commit" : "workspace-change",
+    targetLane: change.operations.map(primaryLane)[0],
+    toolCallIds: [request.toolCallId],
+    summary: intent.summary,
+    baseRevisions,
+    ...change,
+    approvalMode: request.approvalMode,
+    status: "pending",
+    statusMessage: null,
+    createdAt,
+    decidedAt: null,
+    appliedAt: null,
+  });
+}
+
+function primaryLane(operation: AgentProposalOperation): string {
+  return agentTargetLane(
+    operation.kind === "continuity-commit"
+      ? chapterTarget(operation.checkpointChapterId, "body")
+      : operation.target,
+  );
+}
+
+/** The same proposal, but the author decides on it under automatic approval too. */
+function waitingForAuthor(proposal: AgentProposal): AgentProposal {
+  const impactPreview = { ...proposal.impactPreview, requiresManualApproval: true };
+  return { ...proposal, impactPreview };
+}
+
+/** Later than every proposal of the work, even when the clock is behind: chains sort by it. */
+function nextProposalTimestamp(
+  now: string,
+  summaries: readonly Pick<AgentProposal, "createdAt">[],
+): string {
+  const time = summaries.reduce(
+    (latest, { createdAt }) => Math.max(latest, Date.parse(createdAt) + 1),
+    Date.parse(now),
+  );
+  return new Date(time).toISOString();
 }

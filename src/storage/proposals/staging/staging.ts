@@ -1,6 +1,12 @@
-import { revisionForContent } from "@/domain/agent/revisions";
-import type { WritingAgentTarget } from "@/domain/agent/targets";
+import {
+  type AgentBaseRevision,
+  revisionForContent,
+  sameAgentRevision,
+} from "@/domain/agent/revisions";
+import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
+import { toolIntentBelongsToWorkspace } from "@/domain/agent/tools/intents";
 import type { StageProposalRequest } from "@/domain/agent/workspace-port";
+import { areDistinct } from "@/domain/core/lists/distinct";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
 import {
   isLongCandidate,
@@ -9,6 +15,7 @@ import {
   writtenText,
 } from "@/domain/proposals/candidate";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import type { AgentWorkspaceReader, StoredAgentTarget } from "@/storage/proposals/targets/reader";
 
@@ -19,6 +26,52 @@ export interface Staging extends PlanningContext {
   readonly candidate: WorkCandidate;
   readonly reader: Pick<AgentWorkspaceReader, "resolveForStorage">;
   readonly signal: AbortSignal | undefined;
+}
+
+/** The part of a proposal that planning produces. */
+export interface PlannedChange
+  extends Pick<
+    AgentProposal,
+    "operations" | "documentWrites" | "impactPreview" | "bookOperationBatch" | "longOperationBatch"
+  > {
+  readonly structureRevision: AgentBaseRevision;
+}
+
+export function assertRequest({ intent, workspaceType, evidence }: StageProposalRequest): void {
+  if (!toolIntentBelongsToWorkspace(intent, workspaceType)) {
+    throw new Error("工具意图不属于当前作品。");
+  }
+  if (!areDistinct(evidence.map(({ target }) => agentTargetLane(target)))) {
+    throw new Error("完整读取证据存在重复目标。");
+  }
+  if (!evidence.every(({ complete }) => complete)) {
+    throw new Error("不完整的读取结果不能作为提案证据。");
+  }
+}
+
+/** Every write must rest on a text that the run has seen and that is still current. */
+export async function assertPreparedWrites(staging: Staging): Promise<void> {
+  const { request } = staging;
+  const reads = new Map(request.evidence.map((read) => [agentTargetLane(read.target), read]));
+  for (const {
+    target,
+    targetLane,
+    baseRevision,
+    beforeContent,
+  } of request.preparedDocumentWrites) {
+    if (target.workspaceType !== request.workspaceType || targetLane !== agentTargetLane(target)) {
+      throw new Error("提案正文写入目标与作品不匹配。");
+    }
+    if (baseRevision === null) throw new Error("现有目标写入缺少完整读取 base revision。");
+    const read = reads.get(targetLane);
+    if (read?.content !== beforeContent || !sameAgentRevision(read.revision, baseRevision)) {
+      throw new Error("提案正文写入与本轮完整读取证据不一致。");
+    }
+    const current = await readCandidate(staging, target);
+    if (current.content !== beforeContent) {
+      throw new Error("提案 base revision 已过期，请重新完整读取。");
+    }
+  }
 }
 
 /** A text as the run's earlier proposals would leave it. */

@@ -41,8 +41,7 @@ test("never presents a missing or an overlong text as read", async () => {
   const path = projectFilePath("long", NOVEL, projectRelativePath);
   const limited = new AgentWorkspaceReader({
     backend,
-    queue: storage.queue,
-    assertReadable: () => {},
+    locks: storage.agent.locks,
     loadLongProject: (id) => storage.longProjects.load(id),
     contentLimit: 2,
   });

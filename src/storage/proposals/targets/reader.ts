@@ -28,19 +28,17 @@ import {
 } from "@/domain/proposals/planning/book/locations";
 import { locateLongTarget } from "@/domain/proposals/planning/long/locations";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { PROJECT_MANIFEST_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
+import { projectFilePath, projectManifestPath } from "@/storage/files/layout/project-paths";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
-import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { readValidatedJson } from "@/storage/files/validated-json";
+import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 
 /** In code points. */
 const CONTENT_LIMIT = 2 ** 25;
 
 export interface AgentWorkspaceReaderOptions {
   readonly backend: FileTreeBackend;
-  readonly queue: ProjectOperationQueue;
-  /** Throws while the work is locked. */
-  assertReadable(projectId: string): void;
+  readonly locks: AgentTransactionLocks;
   /** Runs inside a task of the work's queue, so it must not queue itself. */
   loadLongProject(projectId: string): Promise<{ readonly index: LongWorkspaceIndex }>;
   readonly contentLimit?: number;
@@ -107,10 +105,9 @@ export class AgentWorkspaceReader {
     projectId: string,
     requested: WritingAgentTarget,
   ): Promise<StoredAgentTarget> {
-    const { queue, assertReadable, contentLimit = CONTENT_LIMIT } = this.options;
+    const { locks, contentLimit = CONTENT_LIMIT } = this.options;
     const target: WritingAgentTarget = parse(writingAgentTargetSchema, requested);
-    return queue.enqueue(projectId, async () => {
-      assertReadable(projectId);
+    return locks.runUnlocked(projectId, async () => {
       const resolved =
         target.workspaceType === "long"
           ? await this.resolveLong(projectId, target)
@@ -133,7 +130,7 @@ export class AgentWorkspaceReader {
   private async resolveBook(projectId: string, target: BookTarget): Promise<Resolved> {
     const manifest = await readValidatedJson(
       this.options.backend,
-      projectFilePath(target.workspaceType, projectId, PROJECT_MANIFEST_FILE),
+      projectManifestPath(target.workspaceType, projectId),
       bookProjectManifestSchema,
     );
     if (manifest.id !== projectId || manifest.bookType !== target.workspaceType) {

@@ -1,7 +1,6 @@
 import { parse } from "@/domain/core/schema";
 import { agentProposalSchema } from "@/domain/proposals/proposal";
-import { conversationFileManifestSchema } from "@/storage/conversations/files";
-import { manifestTextOf } from "@/storage/conversations/manifest";
+import { conversationFileManifestSchema, manifestTextOf } from "@/storage/conversations/files";
 import {
   PROJECT_AGENT_PROPOSAL_GENERATION_INTENT_FILE,
   PROJECT_AGENT_PROPOSAL_INTENT_FILE,

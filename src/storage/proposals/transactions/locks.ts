@@ -1,4 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { AgentProposalTransactionBusyError } from "@/storage/proposals/errors";
 
 /** The locks of interrupted appends and syncs, which agents must respect too. */
@@ -17,7 +18,21 @@ export class AgentTransactionLocks {
   /** The works that are locked only for as long as a commit is writing. */
   readonly committing = new Set<string>();
 
-  constructor(readonly appends: AppendLocks) {}
+  constructor(
+    readonly appends: AppendLocks,
+    private readonly queue: ProjectOperationQueue,
+  ) {}
+
+  /**
+   * Runs a task in the work's queue. Fails, with the reason for the author, while any transaction keeps
+   * the work locked; one that is just being written is only waited for.
+   */
+  runUnlocked<T>(projectId: string, task: () => T | Promise<T>): Promise<T> {
+    return this.queue.enqueue(projectId, () => {
+      this.assertMutable(projectId);
+      return task();
+    });
+  }
 
   /** Fails, with the reason for the author, while any transaction keeps the work locked. */
   assertMutable(projectId: string): void {
@@ -49,6 +64,7 @@ export class AgentTransactionLocks {
     return [...new Set([...this.proposals, ...this.generations])];
   }
 
+  /** The lock lasts until a recovery succeeds. */
   lockProject(projectId: string): void {
     this.proposals.add(projectId);
     this.generations.add(projectId);

@@ -82,9 +82,8 @@ export class AgentProposalTransactionCoordinator {
     projectId: string,
     prepare: () => Promise<Prepared>,
   ): Promise<Prepared> {
-    const { queue, locks, novels, revisions } = this.options;
-    return queue.enqueue(projectId, async () => {
-      locks.assertMutable(projectId);
+    const { locks, novels, revisions } = this.options;
+    return locks.runUnlocked(projectId, async () => {
       const prepared = await prepare();
       const { writtenNovel } = prepared;
       const intent = parse(agentProposalIntentSchema, prepared.intent);

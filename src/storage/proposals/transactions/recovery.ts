@@ -4,11 +4,7 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { AgentStorageFacade } from "@/storage/proposals/facade";
 import type { LoadKind } from "@/storage/workspace/loads";
-import type {
-  AgentTransactions,
-  ProjectIdentity,
-  ProjectRecovery,
-} from "@/storage/workspace/ports";
+import type { ProjectIdentity, ProjectRecovery } from "@/storage/workspace/ports";
 import { type Work, workFilePath } from "./work-files";
 
 export interface AgentRecoveryOptions {
@@ -19,9 +15,13 @@ export interface AgentRecoveryOptions {
 }
 
 /** Finishes what agents left unfinished in a work, when the workspace is loaded. */
-export class AgentTransactionRecovery implements AgentTransactions {
+export class AgentTransactionRecovery {
   constructor(private readonly options: AgentRecoveryOptions) {}
 
+  /**
+   * Recovers in this order, until a step locks the work: proposal generation, approval, an interrupted
+   * reply, approvals that never began. `pending` names the files in its "transactions" folder.
+   */
   async recover(
     { id: projectId, workspaceType }: ProjectIdentity,
     pending: ReadonlySet<string>,
@@ -45,26 +45,6 @@ export class AgentTransactionRecovery implements AgentTransactions {
     if (kind === "start" || wasLocked)
       warnings.push(...(await this.recoverStrandedAccepting(work)));
     return { recovered, locked: false, warnings };
-  }
-
-  lockProject(projectId: string): void {
-    this.options.storage.locks.lockProject(projectId);
-  }
-
-  assertMutable(projectId: string): void {
-    this.options.storage.assertMutable(projectId);
-  }
-
-  assertChatMutable(projectId: string): void {
-    this.options.storage.locks.assertChatMutable(projectId);
-  }
-
-  assertEditable(projectId: string): void {
-    this.options.storage.locks.assertEditable(projectId);
-  }
-
-  restoreReplies({ workspaceType, id }: ProjectIdentity): Promise<void> {
-    return this.options.storage.restoreReplies(workspaceType, id);
   }
 
   /** A cut-off reply leaves the marker behind. Other conversations are checked when they are opened. */

@@ -9,12 +9,12 @@ import { allConversationMessages } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { safeParse } from "@/domain/core/schema";
 import { type ConversationFile, WITHOUT_COLLECTION } from "@/storage/conversations/file-store";
+import { isDamagedManifest } from "@/storage/conversations/files";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MAINTENANCE_FILE,
   CONVERSATION_MIGRATION_FILE,
 } from "@/storage/conversations/layout";
-import { isDamagedManifest } from "@/storage/conversations/manifest";
 import { readConversationFile } from "@/storage/conversations/reader";
 import {
   ConversationRepository,

@@ -8,11 +8,7 @@ import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { readConversationFile } from "@/storage/conversations/reader";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import {
-  PROJECT_MANIFEST_FILE,
-  projectFilePath,
-  projectRootPath,
-} from "@/storage/files/layout/project-paths";
+import { projectManifestPath, projectRootPath } from "@/storage/files/layout/project-paths";
 import { InvalidWorkspaceJsonError, readValidatedJson } from "@/storage/files/validated-json";
 import {
   APPEND_INTENT_FILE_NAME,
@@ -86,7 +82,7 @@ export function hasConversationContent(conversation: Conversation): boolean {
 }
 
 async function hasFirstImport(backend: FileTreeBackend): Promise<boolean> {
-  const path = projectFilePath("short", LEGACY_PROJECT_ID, PROJECT_MANIFEST_FILE);
+  const path = projectManifestPath("short", LEGACY_PROJECT_ID);
   if (!(await backend.exists(path))) return false;
   try {
     const { id, migration } = await readValidatedJson(backend, path, bookProjectManifestSchema);

@@ -2,12 +2,11 @@ import type { Conversation } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { ConversationBlobStore } from "@/storage/conversations/blob-store";
 import { ConversationFileStore } from "@/storage/conversations/file-store";
-import { conversationMigrationArchiveSchema } from "@/storage/conversations/files";
+import { conversationMigrationArchiveSchema, manifestIn } from "@/storage/conversations/files";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MIGRATION_FILE,
 } from "@/storage/conversations/layout";
-import { manifestIn } from "@/storage/conversations/manifest";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { readValidatedJson } from "@/storage/files/validated-json";

@@ -20,12 +20,14 @@ import { projectLongWorkspaceTree } from "@/domain/novels/tree";
 import type { BookWritingContext } from "@/storage/books/writing-context";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { removeProject } from "@/storage/files/transactions/staged-project";
-import type { AgentTransactions } from "@/storage/workspace/ports";
+import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 import { selectedSession } from "@/storage/workspace/session";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import type { ProjectCreationOptions } from "./creation";
 
-export type ProjectChangesOptions = ProjectCreationOptions & { readonly agent: AgentTransactions };
+export type ProjectChangesOptions = ProjectCreationOptions & {
+  readonly locks: AgentTransactionLocks;
+};
 
 /**
  * Changes the structure of works, and keeps the registries and the open document in step with them.
@@ -204,10 +206,7 @@ export class ProjectMutationCoordinator {
   }
 
   private edit<T>(projectId: string, task: () => Promise<T>): Promise<T> {
-    return this.options.queue.enqueue(projectId, async () => {
-      this.options.agent.assertMutable(projectId);
-      return task();
-    });
+    return this.options.locks.runUnlocked(projectId, task);
   }
 
   private read<T>(projectId: string, task: () => Promise<T>): Promise<T> {

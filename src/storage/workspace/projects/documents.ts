@@ -14,7 +14,8 @@ import type { BookProjectRepository } from "@/storage/books/repository";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import type { LongProjectRepository } from "@/storage/novels/repository";
-import type { AgentTransactions } from "@/storage/workspace/ports";
+import type { AgentStorageFacade } from "@/storage/proposals/facade";
+import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 import {
   type ActiveSelection,
   type SessionRepository,
@@ -29,9 +30,10 @@ export interface SelectedDocument {
 }
 
 export interface ProjectDocumentsOptions {
-  readonly agent: AgentTransactions;
+  readonly agent: Pick<AgentStorageFacade, "restoreReplies">;
   readonly books: BookProjectRepository;
   readonly conversations: ProjectConversationRepository;
+  readonly locks: AgentTransactionLocks;
   readonly longProjects: LongProjectRepository;
   readonly queue: ProjectOperationQueue;
   readonly sessionQueueKey: string;
@@ -84,19 +86,18 @@ export class ProjectDocumentCoordinator {
 
   /** Fails, with the reason for the author, when a text typed now could not be saved. */
   assertEditable(projectId: string): void {
-    this.options.agent.assertEditable(projectId);
+    this.options.locks.assertEditable(projectId);
   }
 
   /** Fails, with the reason for the author, when a message sent now could not be saved. */
   assertTakesMessages(projectId: string): void {
-    this.options.agent.assertChatMutable(projectId);
+    this.options.locks.assertChatMutable(projectId);
   }
 
   save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
-    return this.options.queue.enqueue(selection.projectId, async () => {
-      this.options.agent.assertMutable(selection.projectId);
-      await this.worksOf(selection).writeDocument(selection, content);
-    });
+    return this.options.locks.runUnlocked(selection.projectId, () =>
+      this.worksOf(selection).writeDocument(selection, content),
+    );
   }
 
   hasPendingTimes(): boolean {
@@ -113,13 +114,12 @@ export class ProjectDocumentCoordinator {
 
   /** Writes the times of saved documents into their novels' indexes, which a save leaves alone. */
   async refreshTimes(): Promise<void> {
-    const { queue, longProjects } = this.options;
-    const refreshed = longProjects.novelsWithPendingTimes().map((projectId) =>
-      queue.enqueue(projectId, () => {
-        this.options.agent.assertMutable(projectId);
-        return longProjects.refreshDocumentTimes(projectId);
-      }),
-    );
+    const { locks, longProjects } = this.options;
+    const refreshed = longProjects
+      .novelsWithPendingTimes()
+      .map((projectId) =>
+        locks.runUnlocked(projectId, () => longProjects.refreshDocumentTimes(projectId)),
+      );
     await Promise.allSettled(refreshed); // a time that lags behind does no harm
   }
 
@@ -129,7 +129,7 @@ export class ProjectDocumentCoordinator {
     rewrite?: ConversationRewrite,
   ): Promise<void> {
     return this.options.queue.enqueue(projectId, async () => {
-      this.options.agent.assertChatMutable(projectId);
+      this.options.locks.assertChatMutable(projectId);
       const workspaceType = await this.workspaceTypeFor(projectId);
       await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
     });
@@ -139,12 +139,9 @@ export class ProjectDocumentCoordinator {
     workspaceType,
     projectId,
   }: WorkspaceDocumentSelection): Promise<void> {
-    const { agent, conversations, queue } = this.options;
-    await queue.enqueue(projectId, async () => {
-      agent.assertMutable(projectId);
-      await conversations.setAside(workspaceType, projectId);
-    });
-    await agent.restoreReplies({ id: projectId, workspaceType });
+    const { agent, conversations, locks } = this.options;
+    await locks.runUnlocked(projectId, () => conversations.setAside(workspaceType, projectId));
+    await agent.restoreReplies(workspaceType, projectId);
   }
 
   /** The conversation as it is stored. Unlike a load, it leaves a streaming reply alone. */

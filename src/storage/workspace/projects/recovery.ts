@@ -7,18 +7,17 @@ import {
   projectFilePath,
 } from "@/storage/files/layout/project-paths";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
+import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
+import type { AgentTransactionRecovery } from "@/storage/proposals/transactions/recovery";
 import type { ProjectAppendTransactionCoordinator } from "@/storage/workspace/appends/transactions";
 import type { LoadKind } from "@/storage/workspace/loads";
-import type {
-  AgentTransactions,
-  ProjectIdentity,
-  ProjectRecovery,
-} from "@/storage/workspace/ports";
+import type { ProjectIdentity, ProjectRecovery } from "@/storage/workspace/ports";
 
 export interface ProjectRecoveryOptions {
-  readonly agent: AgentTransactions;
+  readonly agentRecovery: AgentTransactionRecovery;
   readonly appends: ProjectAppendTransactionCoordinator;
   readonly backend: FileTreeBackend;
+  readonly locks: AgentTransactionLocks;
   readonly queue: ProjectOperationQueue;
 }
 
@@ -47,7 +46,9 @@ export async function recoverProjectTransactions(
   if (listed === null) return kind === "start" ? lockAfterFailure(project, options) : UNCHANGED;
   const pending = new Set(listed.map(({ name }) => name));
   const recoverAgent = () =>
-    options.agent.recover(project, pending, kind).catch(() => lockAfterFailure(project, options));
+    options.agentRecovery
+      .recover(project, pending, kind)
+      .catch(() => lockAfterFailure(project, options));
   const recoverAppend = () => safeAppendRecovery(project, options);
 
   if (pending.size === 0) return recoverAgent(); // the usual case
@@ -78,9 +79,9 @@ function combine(first: ProjectRecovery, second: ProjectRecovery): ProjectRecove
 /** Locks a work whose recovery failed. The next load retries, and may lift the lock. */
 function lockAfterFailure(
   { id }: ProjectIdentity,
-  { agent }: ProjectRecoveryOptions,
+  { locks }: ProjectRecoveryOptions,
 ): ProjectRecovery {
-  agent.lockProject(id);
+  locks.lockProject(id);
   return lockedWith(`作品 ${id} 的智能体事务恢复失败，项目保持锁定。`);
 }
 

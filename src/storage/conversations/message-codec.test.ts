@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeValue, encodeValue } from "./encoded-values";
+import { decodeValue, encodeValue } from "./message-codec";
 
 test("every name is a member of its own, whatever it means to the language", () => {
   const text = '{"__proto__":{"status":"x"},"constructor":null,"":[1,true,"文"]}';
