@@ -10,8 +10,8 @@ const REFUSALS = [400, 422];
 
 /**
  * Sends a request once more without its output limit when the server refuses it and names the
- * limit. Later requests go without one from the start. Only a limit that is no more than our default
- * is dropped, and only where the API takes a request without one.
+ * limit. Later requests go without one from the start. Only our own default limit is dropped, and
+ * only where the API takes a request without one.
  */
 export function withOptionalTokenLimit(
   fetch: HttpFetch,

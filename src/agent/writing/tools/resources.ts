@@ -2,19 +2,23 @@
 import { type Static, Type } from "typebox";
 import { kilnStringEnum, textParameter } from "@/agent/toolkit/parameters";
 import type { ToolIntentOf } from "@/domain/agent/workspace-port";
+import type { MaterialKind } from "@/domain/catalog/kinds";
 import { AGENT_MATERIAL_KINDS } from "@/domain/catalog/resource-bindings";
 import { resourceRuntimeIdSchema } from "@/domain/catalog/resource-ids";
 import { safeParse } from "@/domain/core/schema";
 import { trimmedOrRefuse } from "./execution";
 
-export function materialQueryParameters(entryNameLimit: number) {
+export function materialQueryParameters(
+  entryNameLimit: number,
+  kinds: readonly MaterialKind[] = AGENT_MATERIAL_KINDS,
+) {
   return Type.Object({
     mode: kilnStringEnum(["list", "search", "read"]),
     cursor: Type.Optional(Type.Integer({ minimum: 0 })),
     query: Type.Optional(textParameter(0, 300)),
     entry_id: Type.Optional(textParameter(1, 1200)),
     entry_name: Type.Optional(textParameter(0, entryNameLimit)),
-    material_kind: Type.Optional(kilnStringEnum(AGENT_MATERIAL_KINDS)),
+    material_kind: Type.Optional(kilnStringEnum(kinds)),
   });
 }
 export type MaterialQueryArguments = Static<ReturnType<typeof materialQueryParameters>>;

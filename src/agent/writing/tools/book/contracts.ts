@@ -17,10 +17,12 @@ import type { ToolContract } from "@/agent/writing/tools/execution";
 import { askUserQuestionParameters } from "@/agent/writing/tools/question";
 import { loadSkillParameters, materialQueryParameters } from "@/agent/writing/tools/resources";
 import type { WritingAgentToolName } from "@/domain/agent/tools/names";
+import type { MaterialKind } from "@/domain/catalog/kinds";
 
 export interface BookToolOptions {
   readonly workspaceType: "short" | "script";
   readonly characterFormat: "text" | "list";
+  readonly materialKinds?: readonly MaterialKind[];
 }
 
 const OBJECT_KINDS = ["character_overview", "character", "plot_stage", "draft_section"] as const;
@@ -126,7 +128,8 @@ export type BookEditArguments = Static<typeof kilnBookEditParameters>;
 const kilnBookDeleteParameters = strictObject({ kind: kilnStringEnum(OBJECT_KINDS), id, summary });
 export type BookDeleteArguments = Static<typeof kilnBookDeleteParameters>;
 
-export function createKilnBookToolContracts({ workspaceType, characterFormat }: BookToolOptions) {
+export function createKilnBookToolContracts(options: BookToolOptions) {
+  const { workspaceType, characterFormat, materialKinds } = options;
   const contract = (name: WritingAgentToolName, parameters: object): ToolContract => ({
     name,
     label: writingAgentToolLabel(workspaceType, name),
@@ -144,7 +147,7 @@ export function createKilnBookToolContracts({ workspaceType, characterFormat }: 
     delete: sequential("delete", kilnBookDeleteParameters),
     queryMaterials: contract(
       "query_linked_material_entries",
-      materialQueryParameters(ENTRY_NAME_MAX_LENGTH),
+      materialQueryParameters(ENTRY_NAME_MAX_LENGTH, materialKinds),
     ),
     loadSkill: contract("load_skill", loadSkillParameters),
     askUser: sequential("ask_user_question", askUserQuestionParameters),

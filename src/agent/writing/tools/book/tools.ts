@@ -22,6 +22,10 @@ import {
   normalizeLoadSkill,
   normalizeMaterialQuery,
 } from "@/agent/writing/tools/resources";
+import {
+  availableProfileResourceScope,
+  writingAgentProfileForWorkspace,
+} from "@/domain/agent/profiles";
 import { formatBookReadResult } from "@/domain/agent/reads/book";
 import {
   appendWritingContentCounts,
@@ -120,8 +124,13 @@ export function createKilnBookWritingAgentTools(
     return { content: appendWritingContentCounts(text, written), details };
   }
 
+  const directory = run.runtimeContext?.directory;
+  const { materialKinds } = availableProfileResourceScope(
+    writingAgentProfileForWorkspace(workspaceType),
+    directory?.kind === "book" ? directory.stage : "draft",
+  );
   const { characterFormat } = state;
-  const contracts = createKilnBookToolContracts({ workspaceType, characterFormat });
+  const contracts = createKilnBookToolContracts({ workspaceType, characterFormat, materialKinds });
   return [
     executableTool(contracts.read, read),
     executableTool(contracts.create, create),

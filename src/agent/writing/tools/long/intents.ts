@@ -6,8 +6,7 @@ import {
   textChange,
   withoutIdleContent,
 } from "@/agent/writing/tools/edits";
-import type { ToolRunContext } from "@/agent/writing/tools/execution";
-import { refuse } from "@/agent/writing/tools/execution";
+import { refuse, type ToolRunContext } from "@/agent/writing/tools/execution";
 import type { WritingAgentToolIntent } from "@/domain/agent/tools/intents";
 import {
   LONG_STAGE_ROOTS,
