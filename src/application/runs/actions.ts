@@ -95,7 +95,7 @@ export function createAgentActions(options: AgentActionsOptions) {
 }
 
 /** Sending to the writing agent of the open work. */
-function createGenerationActions(options: WorkspaceRunOptions & PromptActionsOptions) {
+export function createGenerationActions(options: WorkspaceRunOptions & PromptActionsOptions) {
   const { store, gate, conversations, service, loader, decisions, delegated, now } = options;
 
   /** Why the open work could not save the prompt. */

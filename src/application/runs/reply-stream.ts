@@ -126,7 +126,7 @@ export class ReplyStream {
 }
 
 /** Loads the proposals of one run in the order of their staging, and approves those that it may. */
-function createRunProposalQueue(
+export function createRunProposalQueue(
   { request }: RunPlan,
   { store, loader, decisions }: ReplyStreamOptions,
 ) {

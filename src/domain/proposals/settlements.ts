@@ -146,7 +146,7 @@ function isSuperseded(proposal: AgentProposal, siblings: readonly AgentProposal[
 
 const REVIEW_NOTE = /[，,]?\s*等待用户审阅。?$/;
 
-function proposalSettlement(proposal: {
+export function proposalSettlement(proposal: {
   readonly title?: string | undefined;
   readonly summary: string;
   readonly status: ProposalSettlementStatus;

@@ -56,7 +56,7 @@ export class AgentStorageFacade {
     const { locks, conversations, now } = this.options;
     const stored = await this.proposals.create(proposal, signal);
     const { workspaceType, projectId } = stored;
-    await locks.runUnlocked(projectId, async () => {
+    await locks.runExclusive(projectId, async () => {
       const { conversation } = await conversations.readCurrent(workspaceType, projectId);
       const time = nextLongRevision(conversation.updatedAt, now());
       const next = referenceProposalsInConversation(conversation, stored, [stored.id], time);
@@ -92,7 +92,7 @@ export class AgentStorageFacade {
   async restoreReplies(type: WorkspaceType, projectId: string): Promise<void> {
     const { locks, conversations } = this.options;
     const { proposals } = await this.proposals.select(type, projectId);
-    await locks.runUnlocked(projectId, async () => {
+    await locks.runExclusive(projectId, async () => {
       const { conversation } = await conversations.open(type, projectId);
       const next = withRestoredReplies(conversation, proposals);
       if (next !== conversation) await conversations.save(type, projectId, next);
@@ -120,7 +120,7 @@ export class AgentStorageFacade {
     signal?: AbortSignal,
   ): Promise<LongLedgerProjections> {
     const { locks, backend } = this.options;
-    return locks.runUnlocked(projectId, () =>
+    return locks.runExclusive(projectId, () =>
       loadLongLedgerProjections(backend, projectId, index, signal),
     );
   }

@@ -28,14 +28,14 @@ export class AgentWorks {
     mismatch: () => Error,
   ): Promise<BookProjectManifest> {
     const { locks, books } = this.options;
-    const manifest = await locks.runUnlocked(projectId, () => books.loadManifest(type, projectId));
+    const manifest = await locks.runExclusive(projectId, () => books.loadManifest(type, projectId));
     if (manifest.id !== projectId || manifest.bookType !== type) throw mismatch();
     return manifest;
   }
 
   async loadLong(projectId: string, mismatch: () => Error): Promise<LoadedLongProject> {
     const { locks, longProjects } = this.options;
-    const novel = await locks.runUnlocked(projectId, () => longProjects.load(projectId));
+    const novel = await locks.runExclusive(projectId, () => longProjects.load(projectId));
     if (novel.manifest.id !== projectId || novel.index.bookId !== projectId) throw mismatch();
     return novel;
   }
@@ -43,7 +43,7 @@ export class AgentWorks {
   /** Of all the sessions of the work's conversation. */
   async loadMessageIds(projectId: string, type: WorkspaceType): Promise<ReadonlySet<string>> {
     const { locks, conversations } = this.options;
-    const { conversation } = await locks.runUnlocked(projectId, () =>
+    const { conversation } = await locks.runExclusive(projectId, () =>
       conversations.readCurrent(type, projectId),
     );
     return new Set(allConversationMessages(conversation).map(({ id }) => id));

@@ -73,7 +73,7 @@ export class AgentProposalRepository {
   async update(current: AgentProposal, decision: ProposalDecision): Promise<AgentProposal> {
     const { workspaceType, projectId, id, revision } = current;
     const next = parse(agentProposalSchema, { ...current, ...decision, revision: revision + 1 });
-    return this.options.locks.runUnlocked(projectId, async () => {
+    return this.options.locks.runExclusive(projectId, async () => {
       const stored = await this.loadUnlocked(workspaceType, projectId, id);
       if (stored.revision !== revision) throw new AgentProposalRevisionConflictError();
       if (!canTransitionAgentProposal(stored.status, next.status)) {

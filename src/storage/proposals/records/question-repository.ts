@@ -24,7 +24,7 @@ export class AgentQuestionRepository {
   async stage(record: AgentQuestion): Promise<AgentQuestion> {
     const question = parse(agentQuestionSchema, record);
     const { workspaceType, projectId, id } = question;
-    return this.options.locks.runUnlocked(projectId, async () => {
+    return this.options.locks.runExclusive(projectId, async () => {
       if (await this.options.backend.exists(pathOf(question))) {
         const stored = await this.loadUnlocked(workspaceType, projectId, id);
         if (!isSameRecord(stored, question)) throw new Error("问题 ID 已存在但内容不同。");
@@ -44,7 +44,7 @@ export class AgentQuestionRepository {
     projectId: string,
     isWanted: (questionId: string) => boolean = () => true,
   ): Promise<readonly AgentQuestion[]> {
-    return this.options.locks.runUnlocked(projectId, async () => {
+    return this.options.locks.runExclusive(projectId, async () => {
       const folder = projectAgentQuestionsDirectory(type, projectId);
       const names = await listRecordNames(this.options.backend, folder);
       const questions = await mapConcurrently(
@@ -64,7 +64,7 @@ export class AgentQuestionRepository {
     record: AgentQuestionAnswer,
   ): Promise<AgentQuestion> {
     const answer = parse(agentQuestionAnswerSchema, record);
-    return this.options.locks.runUnlocked(projectId, async () => {
+    return this.options.locks.runExclusive(projectId, async () => {
       const question = await this.loadUnlocked(type, projectId, answer.questionSetId);
       if (question.answeredAt === answer.answeredAt) return question;
       if (question.status !== "pending") throw new Error("问题已结束，不能重复回答。");
@@ -81,7 +81,7 @@ export class AgentQuestionRepository {
     questionId: string,
     reason: QuestionCancelReason,
   ): Promise<AgentQuestion> {
-    return this.options.locks.runUnlocked(projectId, async () => {
+    return this.options.locks.runExclusive(projectId, async () => {
       const question = await this.loadUnlocked(type, projectId, questionId);
       if (question.status === "cancelled") return question;
       if (question.status === "answered" && reason !== "unrecoverable") {

@@ -58,7 +58,7 @@ export class AgentResourceStorage {
   constructor(private readonly options: AgentResourceStorageOptions) {}
 
   load(projectId: string, type: WorkspaceType): Promise<AgentResourceBindings> {
-    return this.options.locks.runUnlocked(projectId, () => this.loadUnlocked(projectId, type));
+    return this.options.locks.runExclusive(projectId, () => this.loadUnlocked(projectId, type));
   }
 
   /** Whether the bindings that `load` gives are empty because they can't be read. */
@@ -76,7 +76,7 @@ export class AgentResourceStorage {
     expectedRevision: number,
     libraries: LinkedLibraries,
   ): Promise<AgentResourceBindings> {
-    return this.options.locks.runUnlocked(projectId, async () => {
+    return this.options.locks.runExclusive(projectId, async () => {
       assertEachBoundOnce(libraries);
       const current = await this.loadUnlocked(projectId, type);
       if (current.revision !== expectedRevision) {

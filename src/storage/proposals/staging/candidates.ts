@@ -55,7 +55,7 @@ export class WorkCandidates {
 
   private loadStored({ projectId, workspaceType }: RunWork): Promise<WorkCandidate["stored"]> {
     const { locks, books, longProjects } = this.options;
-    return locks.runUnlocked(projectId, async () =>
+    return locks.runExclusive(projectId, async () =>
       workspaceType === "long"
         ? (await longProjects.load(projectId)).index
         : books.loadManifest(workspaceType, projectId),

@@ -161,7 +161,7 @@ function waitingForAuthor(proposal: AgentProposal): AgentProposal {
 }
 
 /** Later than every proposal of the work, even when the clock is behind: chains sort by it. */
-function nextProposalTimestamp(
+export function nextProposalTimestamp(
   now: string,
   summaries: readonly Pick<AgentProposal, "createdAt">[],
 ): string {

@@ -107,7 +107,7 @@ export class AgentWorkspaceReader {
   ): Promise<StoredAgentTarget> {
     const { locks, contentLimit = CONTENT_LIMIT } = this.options;
     const target: WritingAgentTarget = parse(writingAgentTargetSchema, requested);
-    return locks.runUnlocked(projectId, async () => {
+    return locks.runExclusive(projectId, async () => {
       const resolved =
         target.workspaceType === "long"
           ? await this.resolveLong(projectId, target)

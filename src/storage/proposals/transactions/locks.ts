@@ -27,7 +27,7 @@ export class AgentTransactionLocks {
    * Runs a task in the work's queue. Fails, with the reason for the author, while any transaction keeps
    * the work locked; one that is just being written is only waited for.
    */
-  runUnlocked<T>(projectId: string, task: () => T | Promise<T>): Promise<T> {
+  runExclusive<T>(projectId: string, task: () => T | Promise<T>): Promise<T> {
     return this.queue.enqueue(projectId, () => {
       this.assertMutable(projectId);
       return task();

@@ -83,7 +83,7 @@ export class AgentProposalTransactionCoordinator {
     prepare: () => Promise<Prepared>,
   ): Promise<Prepared> {
     const { locks, novels, revisions } = this.options;
-    return locks.runUnlocked(projectId, async () => {
+    return locks.runExclusive(projectId, async () => {
       const prepared = await prepare();
       const { writtenNovel } = prepared;
       const intent = parse(agentProposalIntentSchema, prepared.intent);

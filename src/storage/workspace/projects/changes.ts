@@ -206,7 +206,7 @@ export class ProjectMutationCoordinator {
   }
 
   private edit<T>(projectId: string, task: () => Promise<T>): Promise<T> {
-    return this.options.locks.runUnlocked(projectId, task);
+    return this.options.locks.runExclusive(projectId, task);
   }
 
   private read<T>(projectId: string, task: () => Promise<T>): Promise<T> {

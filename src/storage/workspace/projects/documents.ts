@@ -95,7 +95,7 @@ export class ProjectDocumentCoordinator {
   }
 
   save(selection: WorkspaceDocumentSelection, content: string): Promise<void> {
-    return this.options.locks.runUnlocked(selection.projectId, () =>
+    return this.options.locks.runExclusive(selection.projectId, () =>
       this.worksOf(selection).writeDocument(selection, content),
     );
   }
@@ -118,7 +118,7 @@ export class ProjectDocumentCoordinator {
     const refreshed = longProjects
       .novelsWithPendingTimes()
       .map((projectId) =>
-        locks.runUnlocked(projectId, () => longProjects.refreshDocumentTimes(projectId)),
+        locks.runExclusive(projectId, () => longProjects.refreshDocumentTimes(projectId)),
       );
     await Promise.allSettled(refreshed); // a time that lags behind does no harm
   }
@@ -140,7 +140,7 @@ export class ProjectDocumentCoordinator {
     projectId,
   }: WorkspaceDocumentSelection): Promise<void> {
     const { agent, conversations, locks } = this.options;
-    await locks.runUnlocked(projectId, () => conversations.setAside(workspaceType, projectId));
+    await locks.runExclusive(projectId, () => conversations.setAside(workspaceType, projectId));
     await agent.restoreReplies(workspaceType, projectId);
   }
 
