@@ -327,6 +327,13 @@ test("the list follows a reply, stands still above, and follows again at the end
   await growBy(600);
   await expectFollowing();
 
+  // A page that is busy whenever the author scrolls.
+  await page.evaluate(() =>
+    window.addEventListener("wheel", () => {
+      const until = performance.now() + 400;
+      while (performance.now() < until);
+    }),
+  );
   await messageList(page).hover();
   await page.mouse.wheel(0, -500);
   await growBy(600);

@@ -5,7 +5,8 @@ import type { ScrollableList, ScrollInputProps } from "./use-scroll-input";
 const REST_MS = 150;
 /** An end that moved away this recently is still the one that the author scrolled to. */
 const END_SHOWN_MS = 100;
-const SCROLL_KEYS = ["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "];
+const UP_KEYS = ["ArrowUp", "PageUp", "Home"];
+const DOWN_KEYS = ["ArrowDown", "PageDown", "End", " "];
 const NO_PROPS: ScrollInputProps = {};
 
 /**
@@ -29,7 +30,10 @@ export function useScrollInput(
 function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
   let isScrolling = false;
   let isHeld = false;
-  let restTimer: number | undefined;
+  /** Unknown for a finger and the scroll bar, until the list moves. */
+  let goesUp: boolean | undefined;
+  let restTimer = 0;
+  let restFrame = 0;
 
   let top = node.scrollTop;
   let height = node.scrollHeight;
@@ -49,24 +53,34 @@ function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
   const measure = () => {
     watchHeight();
     if (node.scrollTop === top) return;
-    const isDown = node.scrollTop > top;
+    // The list itself may have gone down just before a wheel moved it up, in the same frame.
+    const isDown = goesUp === undefined ? node.scrollTop > top : !goesUp;
     top = node.scrollTop;
     const end = isDown && performance.now() - grownAt < END_SHOWN_MS ? shownHeight : height;
     distanceFromEnd = end - node.clientHeight - top;
   };
 
+  const settle = () => {
+    isScrolling = false;
+    follower.settle(distanceFromEnd);
+  };
+  const cancelRest = () => {
+    clearTimeout(restTimer);
+    cancelAnimationFrame(restFrame);
+  };
   const awaitRest = () => {
     measure();
     if (!isScrolling) return;
-    clearTimeout(restTimer);
+    cancelRest();
     if (isHeld) return;
+    // A busy page hears of a scroll only with its next frame, which may come after the timer.
     restTimer = window.setTimeout(() => {
-      isScrolling = false;
-      follower.settle(distanceFromEnd);
+      restFrame = requestAnimationFrame(settle);
     }, REST_MS);
   };
-  const begin = () => {
+  const begin = (isUp?: boolean) => {
     isScrolling = true;
+    goesUp = isUp;
     follower.onScrollBegin("drag");
     awaitRest();
   };
@@ -82,8 +96,12 @@ function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
 
   const listeners = new AbortController();
   const options = { passive: true, signal: listeners.signal };
-  node.addEventListener("wheel", begin, options);
-  node.addEventListener("keydown", ({ key }) => SCROLL_KEYS.includes(key) && begin(), options);
+  node.addEventListener("wheel", ({ deltaY }) => begin(deltaY < 0), options);
+  node.addEventListener(
+    "keydown",
+    ({ key }) => [...UP_KEYS, ...DOWN_KEYS].includes(key) && begin(UP_KEYS.includes(key)),
+    options,
+  );
   node.addEventListener("touchmove", hold, options);
   node.addEventListener("mousedown", ({ target }) => target === node && hold(), options);
   node.addEventListener("scroll", awaitRest, options);
@@ -93,6 +111,6 @@ function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
   return () => {
     listeners.abort();
     resizes.disconnect();
-    clearTimeout(restTimer);
+    cancelRest();
   };
 }
