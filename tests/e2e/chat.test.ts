@@ -151,6 +151,9 @@ test("three questions are answered, and a failed save loses none of the answers"
   for (const name of ["老周", "阿青"]) await page.getByRole("checkbox", { name }).click();
   await button(page, "下一题").click();
   const ownAnswer = field(page, "书名？，输入自己的回答");
+  await ownAnswer.click();
+  await page.keyboard.insertText("雨".repeat(2001));
+  await expectToast(page, /最多 2,000 字符/);
   await ownAnswer.fill("灯塔看守人");
   await expectAccessible(page);
   await button(page, "上一题").click();

@@ -309,11 +309,7 @@ test("the agent hears of a waiting proposal until its conversation is deleted", 
 
 test("what is typed into a continuity file while the agent records the next chapters is kept", async () => {
   const app = await startAgentApp({ work: "long" });
-  await runScript(app, "auto", chaptersWithLedger(2, 2).script);
-  const { selection } = await app.chapter(1);
-  const documentId = selection.documentId.replace(":body", ":handoff");
-  const documentPath = selection.documentPath.replace("body.md", "handoff.md");
-  await app.state.selectWorkspaceDocument({ ...selection, documentId, documentPath });
+  await openRecordedHandoff(app);
 
   const rethrow = followScript(app.server, chaptersWithLedger(3, 4).script);
   let typed = app.state.document;
@@ -333,11 +329,7 @@ test("what is typed into a continuity file while the agent records the next chap
 
 test("a ledger record is undone although the author has changed a text that came with it", async () => {
   const app = await startAgentApp({ work: "long" });
-  await runScript(app, "auto", chaptersWithLedger(2, 2).script);
-  const { selection } = await app.chapter(1);
-  const documentId = selection.documentId.replace(":body", ":handoff");
-  const documentPath = selection.documentPath.replace("body.md", "handoff.md");
-  await app.state.selectWorkspaceDocument({ ...selection, documentId, documentPath });
+  await openRecordedHandoff(app);
   app.state.updateDocument("灯还亮着。");
   expect(await app.state.discardAgentProposal(app.reservation(-1))).toMatchObject({
     status: "done",
@@ -345,3 +337,12 @@ test("a ledger record is undone although the author has changed a text that came
   expect(app.proposals.at(-1)).toMatchObject({ kind: "continuity-commit", status: "applied" });
   expect(await app.storedText()).toBe("灯还亮着。");
 });
+
+/** Lets the agent record two chapters, and opens a text that came with them. */
+async function openRecordedHandoff(app: AgentApp): Promise<void> {
+  await runScript(app, "auto", chaptersWithLedger(2, 2).script);
+  const { selection } = await app.chapter(1);
+  const documentId = selection.documentId.replace(":body", ":handoff");
+  const documentPath = selection.documentPath.replace("body.md", "handoff.md");
+  await app.state.selectWorkspaceDocument({ ...selection, documentId, documentPath });
+}

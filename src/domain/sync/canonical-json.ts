@@ -9,6 +9,11 @@ export function stableSyncJson(value: unknown): string {
   return atOnce(stableSyncJsonSteps(value));
 }
 
+/** The form of the JSON files that sync writes into a project. */
+export function canonicalFile(content: unknown): string {
+  return `${stableSyncJson(content)}\n`;
+}
+
 /** The same text, built in steps: that of a long novel's file list takes half a second. */
 export function* stableSyncJsonSteps(value: unknown): Generator<void, string> {
   const isList = Array.isArray(value);

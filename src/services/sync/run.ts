@@ -263,16 +263,15 @@ class SyncRun {
   }
 
   private askToConfirmFirstSync(all: readonly Subject[], local: number): void {
-    const stored = all.filter(
-      ({ candidates }) => candidates.length > 0 && !isDeletionPublished(candidates),
-    );
-    const subjects = all.filter((subject) => subject.local || stored.includes(subject));
+    const isStored = ({ candidates }: Subject) =>
+      candidates.length > 0 && !isDeletionPublished(candidates);
+    const subjects = all.filter((subject) => subject.local || isStored(subject));
     const preview = syncIssue({
       key: FIRST_SYNC_KEY,
       title: "首次同步预览",
       token: FIRST_SYNC_KEY,
       reason: "first-sync",
-      message: `本机 ${local} 项，网盘 ${stored.length} 项；按作品身份合并，同名的不同作品会分别保留。`,
+      message: `本机 ${local} 项，网盘 ${all.filter(isStored).length} 项；按作品身份合并，同名的不同作品会分别保留。`,
       paths: subjects.map(({ title }) => title),
     });
     this.state.issues = [preview, ...this.state.issues];

@@ -1,7 +1,7 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
 import { inOrder } from "@/domain/core/lists/in-order";
 import { parse, safeParse } from "@/domain/core/schema";
-import { stableSyncJson } from "@/domain/sync/canonical-json";
+import { canonicalFile } from "@/domain/sync/canonical-json";
 import { SyncItemValidationError } from "@/domain/sync/errors";
 import {
   CHARACTER_DESIGN_ID,
@@ -208,9 +208,4 @@ function linksIn(bindings: unknown, identity: SyncBookIdentity | null | undefine
 
 function kindOf(ownId: string): string {
   return ownId.slice(0, ownId.indexOf("_"));
-}
-
-/** The form of the JSON files that sync writes into a project. */
-export function canonicalFile(content: unknown): string {
-  return `${stableSyncJson(content)}\n`;
 }

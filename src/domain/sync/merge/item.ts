@@ -1,5 +1,5 @@
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
-import { stableSyncJson } from "@/domain/sync/canonical-json";
+import { canonicalFile } from "@/domain/sync/canonical-json";
 import { isJsonFile, sameSyncContent } from "@/domain/sync/content";
 import type { SyncItem } from "@/domain/sync/item";
 import { withOneLedger } from "./ledger";
@@ -90,5 +90,5 @@ function mergeFile(
     JSON.parse(remote),
     preferredValue,
   );
-  return value === CONFLICT ? CONFLICT : `${stableSyncJson(value)}\n`;
+  return value === CONFLICT ? CONFLICT : canonicalFile(value);
 }

@@ -2,7 +2,7 @@ import { safeParse } from "@/domain/core/schema";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { LongWorkspaceIndexSnapshotObjectSchema } from "@/domain/novels/long-index";
-import { stableSyncJson } from "@/domain/sync/canonical-json";
+import { canonicalFile } from "@/domain/sync/canonical-json";
 import type { SyncItem } from "@/domain/sync/item";
 
 /**
@@ -25,14 +25,10 @@ export function withOneLedger(files: SyncItem["files"]): SyncItem["files"] {
     const { path } = commit.recordFile;
     const record = files[path];
     if (record !== undefined) {
-      records[path] = jsonText({ ...JSON.parse(record), sequence: last });
+      records[path] = canonicalFile({ ...JSON.parse(record), sequence: last });
     }
     return { ...commit, sequence: last };
   });
   const next = withRecordedThrough({ ...index, ledger: { ...index.ledger, commits } });
-  return { ...files, ...records, [LONG_WORKSPACE_INDEX_PATH]: jsonText(next) };
-}
-
-function jsonText(value: unknown): string {
-  return `${stableSyncJson(value)}\n`;
+  return { ...files, ...records, [LONG_WORKSPACE_INDEX_PATH]: canonicalFile(next) };
 }

@@ -1,6 +1,7 @@
 import { createEmptyConversation } from "@/domain/conversation/conversation";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
+import { canonicalFile } from "@/domain/sync/canonical-json";
 import { sameSyncContent } from "@/domain/sync/content";
 import { checkCancelled } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
@@ -13,7 +14,6 @@ import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend"
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
 import { mapWithPauses } from "@/storage/files/map-concurrently";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
-import { canonicalFile } from "@/storage/sync/book-bridge";
 import { SyncProjectReader } from "@/storage/sync/projects/reader";
 import { assertStorableFiles } from "@/storage/sync/projects/storable-files";
 import type { SyncProjectValidator } from "@/storage/sync/projects/validation";

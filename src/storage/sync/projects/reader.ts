@@ -6,6 +6,7 @@ import { areDistinct } from "@/domain/core/lists/distinct";
 import { parse, safeParse } from "@/domain/core/schema";
 import { projectMatchesWorkspaceType, type WorkspaceType } from "@/domain/core/workspace-records";
 import { LongProjectManifestSchema } from "@/domain/novels/long-manifest";
+import { canonicalFile } from "@/domain/sync/canonical-json";
 import { SyncItemValidationError } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
 import { syncKey } from "@/domain/sync/item";
@@ -20,7 +21,7 @@ import {
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { pauseAfterMany } from "@/storage/files/slices";
 import type { TextNotes } from "@/storage/files/text-notes";
-import { canonicalFile, exportSyncBook, UnportableBookError } from "@/storage/sync/book-bridge";
+import { exportSyncBook, UnportableBookError } from "@/storage/sync/book-bridge";
 import {
   bookIdentityFromLegacy,
   DESKTOP_BOOK_MANIFEST,

@@ -3,6 +3,7 @@ import type { AgentResourceBindings } from "@/domain/catalog/resource-bindings";
 import { QuillmereError } from "@/domain/core/app-error";
 import { isRecord } from "@/domain/core/is-record";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
+import { canonicalFile } from "@/domain/sync/canonical-json";
 import type { SyncItem } from "@/domain/sync/item";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { joinWorkspacePath } from "@/storage/files/backend/file-tree-paths";
@@ -12,7 +13,7 @@ import {
   PROJECT_MANIFEST_FILE,
   projectRootPath,
 } from "@/storage/files/layout/project-paths";
-import { canonicalFile, importSyncBook } from "@/storage/sync/book-bridge";
+import { importSyncBook } from "@/storage/sync/book-bridge";
 import { newBookIdentity, type SyncBookIdentity } from "@/storage/sync/book-identity";
 import type { SyncChange } from "@/storage/sync/write-intent";
 import type { SyncFiles } from "./files";

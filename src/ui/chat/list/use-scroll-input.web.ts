@@ -5,8 +5,7 @@ import type { ScrollableList, ScrollInputProps } from "./use-scroll-input";
 const REST_MS = 150;
 /** An end that moved away this recently is still the one that the author scrolled to. */
 const END_SHOWN_MS = 100;
-const UP_KEYS = ["ArrowUp", "PageUp", "Home"];
-const DOWN_KEYS = ["ArrowDown", "PageDown", "End", " "];
+const SCROLL_KEYS = /^(?:(ArrowUp|PageUp|Home)|ArrowDown|PageDown|End| )$/;
 const NO_PROPS: ScrollInputProps = {};
 
 /**
@@ -97,11 +96,11 @@ function watchScrolling(node: HTMLElement, follower: EndFollower): () => void {
   const listeners = new AbortController();
   const options = { passive: true, signal: listeners.signal };
   node.addEventListener("wheel", ({ deltaY }) => begin(deltaY < 0), options);
-  node.addEventListener(
-    "keydown",
-    ({ key }) => [...UP_KEYS, ...DOWN_KEYS].includes(key) && begin(UP_KEYS.includes(key)),
-    options,
-  );
+  const pressKey = ({ key }: KeyboardEvent) => {
+    const scroll = SCROLL_KEYS.exec(key);
+    if (scroll) begin(scroll[1] !== undefined);
+  };
+  node.addEventListener("keydown", pressKey, options);
   node.addEventListener("touchmove", hold, options);
   node.addEventListener("mousedown", ({ target }) => target === node && hold(), options);
   node.addEventListener("scroll", awaitRest, options);

@@ -1,5 +1,4 @@
-import type { WritingAgentTarget } from "@/domain/agent/targets";
-import { agentTargetLane } from "@/domain/agent/targets";
+import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
 import { titledBookObjects } from "@/domain/books/objects";
 import { DEFAULT_LONG_CHARACTER_TYPES } from "@/domain/novels/characters";
 import { findLongObject } from "@/domain/novels/index-records/objects";
