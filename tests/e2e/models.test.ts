@@ -289,7 +289,8 @@ test("leaving the editor asks before it drops what was filled in, and a listing 
   await field(page, "模型 ID").fill("a");
   for (const leave of [() => page.goBack(), () => button(page, "返回设置").click()]) {
     await leave();
-    await button(page, "取消").last().click();
+    const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
+    await question.getByRole("button", { name: "取消" }).click(); // the editor has one too
     expect(await field(page, "API Key").inputValue()).toBe(KEY);
   }
   await button(page, "拉取").click();
