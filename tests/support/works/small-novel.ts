@@ -18,7 +18,10 @@ import {
 } from "@/domain/novels/files/long-layout";
 import type { LongForeshadowingBeat } from "@/domain/novels/foreshadowing";
 import type { LongLedgerCommit } from "@/domain/novels/ledger/commits";
-import type { LongContinuityProjection } from "@/domain/novels/ledger/continuity";
+import type {
+  LongContinuityFact,
+  LongContinuityProjection,
+} from "@/domain/novels/ledger/continuity";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 
@@ -183,6 +186,25 @@ export function ledgerProjection(n: number): LongContinuityProjection {
     openLoops: [],
     latestHandoff: null,
   };
+}
+
+/** The novel with a fact about this object, which its first commit has recorded. */
+export function withLedgerFact(
+  novel: LongWorkspaceIndex,
+  { domain, subjectId }: Pick<LongContinuityFact, "domain" | "subjectId">,
+): LongWorkspaceIndex {
+  const fact: LongContinuityFact = {
+    factId: "fact_1",
+    domain,
+    subjectId,
+    field: "气候",
+    value: "多雨",
+    sourceCommitId: "commit_1",
+    sourceChapterCardId: "chapter_1",
+    evidence: "原文",
+  };
+  const projection = { ...novel.ledger.projection, facts: [fact] };
+  return parseLongWorkspaceIndex({ ...novel, ledger: { ...novel.ledger, projection } });
 }
 
 function ledgerCommit(n: number, chapters: readonly number[]): LongLedgerCommit {

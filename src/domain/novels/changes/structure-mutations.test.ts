@@ -5,6 +5,7 @@ import {
   ledgerProjection,
   smallNovel,
   WRITTEN_AT,
+  withLedgerFact,
 } from "../../../../tests/support/works/small-novel";
 import { RECORDED_CHAPTER_ORDER_MESSAGE } from "./chapter-order";
 import {
@@ -155,6 +156,24 @@ describe("an edit of the structure", () => {
     );
     expect(novel).toEqual(smallNovel());
   });
+
+  it.each([
+    ["plot", "chapter_5", "“第5章”"],
+    ["plot", "placement_5", "其中的内容"],
+    ["world", "world_1", "“势力”"],
+  ] as const)(
+    "is refused in words when the ledger names what it deletes: %s %s",
+    (domain, subjectId, name) => {
+      const novel = withLedgerFact(smallNovel(), { domain, subjectId });
+      const deletion: LongStructureMutation =
+        domain === "world"
+          ? { type: "delete-worldbuilding", categoryId: subjectId }
+          : { type: "delete-chapter", ...chapter };
+      expect(() => apply(novel, deletion)).toThrow(`连续性账本仍引用${name}，不能删除或覆盖。`);
+      const unnamed = withLedgerFact(smallNovel(), { domain: "plot", subjectId: "chapter_6" });
+      expect(() => apply(unnamed, deletion)).not.toThrow();
+    },
+  );
 
   it("is refused when the author saw an older state", () => {
     const novel = smallNovel();

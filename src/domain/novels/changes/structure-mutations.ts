@@ -17,6 +17,7 @@ import {
   type LongCharacterTypeMutation,
   mutateLongCharacterTypes,
 } from "./character-type-mutations";
+import { assertLedgerSubjectsKept } from "./ledger-subjects";
 import {
   assertLongRevision,
   type LongStructurePlan,
@@ -97,6 +98,7 @@ export function applyLongStructureMutation(
   assertLongRevision(index, expectedRevision);
   const revised = { ...index, updatedAt: nextLongRevision(index.updatedAt, context.now) };
   const plan = mutate(revised, mutation, context);
+  assertLedgerSubjectsKept(index, plan.index);
   return { ...plan, index: parseLongWorkspaceIndex(plan.index) };
 }
 

@@ -1,4 +1,3 @@
-import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder, type MoveDirection } from "@/domain/core/lists/in-order";
 import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import {
@@ -56,26 +55,7 @@ export function mutateLongWorldbuilding(
     mutation.type === "create-worldbuilding"
       ? createCategory(categories, mutation, index.updatedAt, nextId)
       : changeCategory(categories, mutation, index.updatedAt);
-  assertLedgerCategoriesKept(index, worldbuilding);
   return planOf({ ...index, worldbuilding: numberEach(worldbuilding, "order") }, files);
-}
-
-/** The index's schema refuses this too, but its failure reads as damaged data. */
-export function assertLedgerCategoriesKept(
-  { worldbuilding, ledger: { projection } }: LongWorkspaceIndex,
-  kept: readonly LongWorldbuildingCategory[],
-): void {
-  const named = new Set(
-    [
-      ...projection.facts.filter(({ domain }) => domain === "world"),
-      ...projection.openLoops.filter(({ kind }) => kind === "world"),
-    ].map(({ subjectId }) => subjectId),
-  );
-  for (const { id } of kept) named.delete(id);
-  const lost = worldbuilding.find(({ id }) => named.has(id));
-  if (!lost) return;
-  const message = `连续性账本仍引用世界观分类“${lost.title}”，不能删除或覆盖。`;
-  throw new QuillmereError("configuration", message);
 }
 
 interface Edit extends Partial<LongStructureFiles> {

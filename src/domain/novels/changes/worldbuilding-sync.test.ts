@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { smallNovel } from "../../../../tests/support/works/small-novel";
-import { mutateLongWorldbuilding } from "./worldbuilding-mutations";
+import { smallNovel, withLedgerFact } from "../../../../tests/support/works/small-novel";
 import { buildLongWorldbuildingSyncPlan } from "./worldbuilding-sync";
 
 const NOW = "2026-02-02T08:00:00.000Z";
@@ -79,25 +78,9 @@ describe("loading the worldbuilding of another novel", () => {
     expect(counts([], three)).toMatchObject({ createdCategoryCount: 3, deletedCategoryCount: 0 });
   });
 
-  it("is refused, as a deletion is, for a category that the ledger names", () => {
-    const fact = {
-      factId: "fact_1",
-      domain: "world",
-      subjectId: "world_1",
-      field: "气候",
-      value: "多雨",
-      sourceCommitId: "commit_1",
-      sourceChapterCardId: "chapter_1",
-      evidence: "原文",
-    } as const;
-    const projection = { ...novel.ledger.projection, facts: [fact] };
-    const named = { ...novel, ledger: { ...novel.ledger, projection } };
-    const remove = (categoryId: string) =>
-      mutateLongWorldbuilding(named, { type: "delete-worldbuilding", categoryId }, () => "");
-
-    expect(() => load(named, novel.updatedAt, source)).toThrow("连续性账本仍引用世界观分类“势力”");
-    expect(() => remove("world_1")).toThrow("连续性账本仍引用世界观分类“势力”");
-    expect(remove("world_2").index.worldbuilding).toHaveLength(1);
+  it("is refused when the ledger names a category", () => {
+    const named = withLedgerFact(novel, { domain: "world", subjectId: "world_1" });
+    expect(() => load(named, novel.updatedAt, source)).toThrow("连续性账本仍引用“势力”");
   });
 
   it("is refused from itself, from an older state and from an empty world", () => {

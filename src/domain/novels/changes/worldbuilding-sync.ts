@@ -9,6 +9,7 @@ import {
 } from "@/domain/novels/files/worldbuilding-files";
 import { parseLongWorkspaceIndex } from "@/domain/novels/rules/index-validation";
 import type { LongWorldbuildingCategory } from "@/domain/novels/worldbuilding";
+import { assertLedgerSubjectsKept } from "./ledger-subjects";
 import {
   assertLongRevision,
   type LongStructurePlan,
@@ -16,7 +17,6 @@ import {
   type NextLongId,
   nextLongRevision,
 } from "./structure-plan";
-import { assertLedgerCategoriesKept } from "./worldbuilding-mutations";
 
 export interface LongWorldbuildingSyncResult {
   readonly plan: LongStructurePlan;
@@ -71,10 +71,11 @@ export function buildLongWorldbuildingSyncPlan(
   };
 
   const worldbuilding = inOrder(other.worldbuilding).map(copyCategory);
-  assertLedgerCategoriesKept(index, worldbuilding);
+  const changed = { ...index, updatedAt, worldbuilding };
+  assertLedgerSubjectsKept(index, changed);
   return {
     plan: {
-      index: parseLongWorkspaceIndex({ ...index, updatedAt, worldbuilding }),
+      index: parseLongWorkspaceIndex(changed),
       prewrites,
       deleteAfterCommit: index.worldbuilding.flatMap(worldbuildingFiles),
     },

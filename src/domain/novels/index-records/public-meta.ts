@@ -6,7 +6,10 @@ import {
   UnchangedVolumeChapterOrder,
 } from "@/domain/novels/changes/chapter-order";
 import { changeEach, numberWithin, withValues } from "@/domain/novels/changes/kept-parts";
-import { longForeshadowingStatusWith } from "@/domain/novels/foreshadowing";
+import {
+  type LongForeshadowingBeat,
+  longForeshadowingStatusWith,
+} from "@/domain/novels/foreshadowing";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { findLongObject, withLongObjectValues } from "./objects";
@@ -136,10 +139,12 @@ function applyValues(
   const object = isRecord ? longRecord(index, target) : findLongObject(index, kind, target.id);
   if (!object) throw new Error("元数据目标不存在。");
   const edited = withLongObjectValues(index, kind, target.id, values);
-  return {
-    index: kind === "beat" ? withThreadStatuses(edited) : edited,
-    changedFields: Object.keys(values),
-  };
+  return { index: withBeatsAdjusted(edited, target), changedFields: Object.keys(values) };
+}
+
+function withBeatsAdjusted(index: LongWorkspaceIndex, { kind, id }: LongTarget) {
+  if (kind === "beat") return withThreadStatuses(index);
+  return kind === "placement" ? withBeatsOfPlacement(index, id) : index;
 }
 
 /** The type of a recorded beat decides how far its thread has come. */
@@ -148,6 +153,32 @@ function withThreadStatuses(index: LongWorkspaceIndex): LongWorkspaceIndex {
     withValues(thread, { status: longForeshadowingStatusWith(thread, thread.beats) }),
   );
   return withValues(index, { plot: withValues(index.plot, { foreshadowing }) });
+}
+
+/**
+ * A beat that names a placement can name no event but that one's. It leaves the volume and the plot
+ * point that it was planned for when the new event is not told there.
+ */
+function withBeatsOfPlacement(index: LongWorkspaceIndex, placementId: string): LongWorkspaceIndex {
+  const { plot } = index;
+  const placement = findLongObject(index, "placement", placementId);
+  const event = plot.storyEvents.find(({ id }) => id === placement?.eventId);
+  if (!event) return index; // refused by the index's rules
+  const arcs = plot.arcs.filter(({ id }) => event.arcIds.includes(id));
+  const follow = (beat: LongForeshadowingBeat) => {
+    if (beat.placementId !== placementId || beat.eventId === null) return beat;
+    const isInVolume = arcs.some(({ volumeId }) => volumeId === beat.volumeId);
+    const isOnArc = arcs.some(({ id }) => id === beat.arcId);
+    return withValues(beat, {
+      eventId: event.id,
+      ...(beat.volumeId && !isInVolume && { volumeId: null }),
+      ...(beat.arcId && !isOnArc && { arcId: null }),
+    });
+  };
+  const foreshadowing = changeEach(plot.foreshadowing, (thread) =>
+    withValues(thread, { beats: changeEach(thread.beats, follow) }),
+  );
+  return withValues(index, { plot: withValues(plot, { foreshadowing }) });
 }
 
 function applyLongCharacterMetadata(

@@ -87,7 +87,8 @@ export function validateIndexProjection(index: LongWorkspaceIndex, addIssue: Rep
 
 type SubjectTest = (id: string) => boolean;
 
-function subjectsByDomain({
+/** Whether the novel has an object that a fact or an open loop of each domain may name. */
+export function subjectsByDomain({
   bookId,
   worldbuilding,
   characters,

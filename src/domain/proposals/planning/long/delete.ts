@@ -9,6 +9,7 @@ import {
   tidyLongDeletedReferences,
 } from "@/domain/novels/changes/chapter-deletion";
 import { changeEach, keepOnly } from "@/domain/novels/changes/kept-parts";
+import { assertLedgerSubjectsKept } from "@/domain/novels/changes/ledger-subjects";
 import {
   findLongObject,
   type LongObjectKind,
@@ -46,6 +47,7 @@ export function planLongDelete(
   const deletion = new Deletion(baseIndex, projections);
   deletion.remove(target);
   const index = tidyLongDeletedReferences(deletion.index);
+  assertLedgerSubjectsKept(baseIndex, index);
   const cascadeTargets = [...deletion.cascade.values()];
   assertFitsProposal(cascadeTargets.length);
   const cards = byId(index.plot.chapterCards);

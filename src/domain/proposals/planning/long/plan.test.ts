@@ -7,9 +7,11 @@ import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { deleting, longCreate, longMetaEdit } from "../../../../../tests/support/storage/staging";
 import { generatedNovel } from "../../../../../tests/support/works/novel";
 import {
+  beat,
   ledgerProjection,
   smallNovel,
   WRITTEN_AT,
+  withLedgerFact,
 } from "../../../../../tests/support/works/small-novel";
 import { hasSubstantiveMarkdownBody } from "./document-facts";
 import { planAgentLongOperation } from "./plan";
@@ -61,6 +63,14 @@ describe("a delete", () => {
     const { resultIndex, impactPreview } = plan(deleting(target), novel);
     expect(resultIndex.ledger.commits).toEqual([]);
     expect(impactPreview.warnings.at(-1)).toMatch(/… 将整批失效并删除账本记录。$/);
+  });
+
+  test.each([
+    [chapterTarget("chapter_5", "body"), "chapter_5", "“第5章”"],
+    [objectTarget("arc", "arc_3"), "event_7", "“事件7”"],
+  ])("of %j is refused when the ledger names %s", (target, subjectId, name) => {
+    const novel = withLedgerFact(smallNovel(), { domain: "plot", subjectId });
+    expect(() => plan(deleting(target), novel)).toThrow(`连续性账本仍引用${name}`);
   });
 
   test("that no proposal can hold is refused in words", () => {
@@ -198,6 +208,32 @@ describe("a create", () => {
 test("the corrected type of a recorded beat changes how far its thread has come", () => {
   const edit = longMetaEdit(objectTarget("beat", "beat_1"), { type: "payoff" });
   expect(plan(edit).resultIndex.plot.foreshadowing[0]?.status).toBe("resolved");
+});
+
+test("a beat follows its placement to another event, as far as its plans allow", () => {
+  const small = smallNovel([]);
+  const [thread] = small.plot.foreshadowing;
+  const anchors = {
+    placementId: "placement_5",
+    eventId: "event_5",
+    volumeId: "volume_1",
+    arcId: "arc_2",
+  };
+  const beats = [
+    beat(1, anchors),
+    beat(2, { eventId: "event_5" }),
+    beat(3, { placementId: "placement_5" }),
+  ];
+  const plot = { ...small.plot, foreshadowing: thread ? [{ ...thread, beats }] : [] };
+  const moved = (eventId: string) => {
+    const edit = longMetaEdit(objectTarget("placement", "placement_5"), { event_id: eventId });
+    return plan(edit, { ...small, plot }).resultIndex.plot.foreshadowing[0]?.beats;
+  };
+  const others = beats.slice(1);
+  expect(moved("event_4")).toEqual([{ ...beats[0], eventId: "event_4" }, ...others]);
+  expect(moved("event_1")).toEqual([{ ...beats[0], eventId: "event_1", arcId: null }, ...others]);
+  const elsewhere = { eventId: "event_7", volumeId: null, arcId: null };
+  expect(moved("event_7")).toEqual([{ ...beats[0], ...elsewhere }, ...others]);
 });
 
 describe("a metadata change", () => {
