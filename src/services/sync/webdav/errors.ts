@@ -14,6 +14,9 @@ export const DAV_TIMED_OUT = "连接网盘超时，请重试。";
 /** Some servers answer 405 to the PUT that fills their disk. */
 export const DAV_WRITE_REFUSED = "网盘拒绝写入文件（405），可能是空间不足，请检查网盘空间后重试。";
 
+export const DAV_WEB_PAGE =
+  "服务器返回了登录页等网页，而不是网盘内容。请核对服务器地址；如果当前网络需要登录，请先在浏览器中登录，再重试。";
+
 const STATUS_TEXTS: Readonly<Record<number, string>> = {
   401: "网盘账号或应用密码不正确。",
   403: "没有访问该同步目录的权限。",

@@ -111,10 +111,28 @@ test.each([
   expect(message).toContain(text);
 });
 
+test.each<[string, (transport: WebDavSyncTransport) => Promise<unknown>]>([
+  ["connecting", (transport) => transport.test()],
+  ["listing", (transport) => transport.list("a")],
+  ["reading", (transport) => transport.get("a")],
+  ["writing", (transport) => transport.put("a", "正文")],
+])("a login page is called that when %s", async (_, request) => {
+  const server = await startServer();
+  for (const start of [
+    "<html lang=zh>",
+    "\n<!DOCTYPE html>",
+    '<?xml version="1.0"?>\n<!DOCTYPE html ',
+  ]) {
+    server.intercept((_request, response) => response.end(`${start}<form>登录</form>`));
+    const message = await request(transportTo(server)).catch(syncErrorMessage);
+    expect(message).toContain("返回了登录页等网页");
+  }
+});
+
 test("a connection test that reads back another text fails, and cleans up", async () => {
   const server = await startServer();
   server.intercept(({ method }, response, serve) =>
-    method === "GET" ? response.end("<html>") : serve(),
+    method === "GET" ? response.end("<待写>") : serve(),
   );
   await expect(transportTo(server).test()).rejects.toThrow("网盘读写验证失败。");
   expect(await readdir(join(server.folder, "sync"))).toEqual([]);

@@ -5,7 +5,7 @@ import { type SyncConfig, syncConfigSchema } from "@/domain/sync/config";
 import { syncPathSchema } from "@/domain/sync/item";
 import type { SyncTransport } from "@/domain/sync/ports";
 import type { Clock, HttpFetch, Random } from "@/platform/platform";
-import { DAV_WRITE_REFUSED, davReplyError, WebDavError } from "./errors";
+import { DAV_WEB_PAGE, DAV_WRITE_REFUSED, davReplyError, WebDavError } from "./errors";
 import { type DavReply, type DavTiming, resolveUrl, WebDavHttpClient } from "./http-client";
 import { parseDavNames } from "./multistatus";
 
@@ -145,8 +145,15 @@ function isMissing({ status, content }: DavReply): boolean {
 }
 
 function accepted(reply: DavReply, statuses: readonly number[]): DavReply {
+  if (isWebPage(reply)) throw new WebDavError(DAV_WEB_PAGE);
   if (!statuses.includes(reply.status)) throw davReplyError(reply);
   return reply;
+}
+
+/** What sync stores is JSON, and WebDAV servers answer a write with 201 or 204. */
+function isWebPage({ status, content }: DavReply): boolean {
+  const start = status === 200 ? content.slice(0, 1000) : "";
+  return /^\s*</.test(start) && /<(?:!doctype\s+)?html\b/i.test(start);
 }
 
 function nextPage({ headers }: DavReply, page: URL): URL | null {
