@@ -204,7 +204,7 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await page.getByText("还没有技能库").waitFor();
   await chooseRowAction(page, "雨夜来客", "资料绑定");
   await tab(page, /^剧情，已选 1/).click();
-  await page.getByRole("checkbox", { name: /当前不可用$/ }).waitFor();
+  await page.getByRole("checkbox", { name: /^已丢失的素材库.*当前不可用$/ }).waitFor();
   await page.getByRole("group", { name: "资料诊断" }).waitFor();
   await expectAccessible(page);
   await page.getByRole("checkbox").click();

@@ -58,17 +58,17 @@ const GROUPS = groupAgentResourceLibraries(
 
 test("rows come from the agent's entries, the catalog, and bindings whose library is gone", () => {
   expect(GROUPS).toMatchObject([
+    { libraryTitle: "已丢失的素材库", entryCount: 0, selectable: false },
     { binding: material("a", "other"), entryCount: 9, descriptors: { length: 2 } },
-    { libraryTitle: "gone", entryCount: 0, selectable: false },
     { binding: skill("s", "plot"), entryCount: 1, selectable: true },
     { binding: skill("s", "style"), descriptors: [], selectable: true },
   ]);
 });
 
 test.each<[Partial<LibraryFilter>, string[]]>([
-  [{}, ["a", "gone"]],
+  [{}, ["已丢失的素材库", "a"]],
   [{ category: "plot" }, []],
-  [{ onlyTicked: true }, ["gone"]],
+  [{ onlyTicked: true }, ["已丢失的素材库"]],
   [{ category: "plot", query: "rain" }, ["a"]],
   [{ domain: "skill", query: "短句" }, ["s"]],
 ])("the filter %j shows %j", (changes, titles) => {

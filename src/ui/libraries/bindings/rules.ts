@@ -81,6 +81,9 @@ function optionOf(
   return { binding, description: overview, entryCount: entries.length, libraryTitle: title };
 }
 
+/** Its name went with the library. */
+const LOST_TITLES = { material: "已丢失的素材库", skill: "已丢失的技能库" } as const;
+
 /** A row for every library that the agent knows, the catalog lists or the work is bound to. */
 export function groupAgentResourceLibraries(
   descriptors: readonly AgentResourceDescriptor[],
@@ -110,7 +113,7 @@ export function groupAgentResourceLibraries(
   }
   for (const binding of selectedBindings) {
     const key = resourceLibraryKey(binding);
-    if (!groups.has(key)) groups.set(key, emptyGroup(binding, binding.libraryId));
+    if (!groups.has(key)) groups.set(key, emptyGroup(binding, LOST_TITLES[binding.domain]));
   }
   return [...groups.values()].sort((a, b) => collator.compare(a.libraryTitle, b.libraryTitle));
 }
