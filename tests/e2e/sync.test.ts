@@ -261,11 +261,25 @@ async function confirmDeletion(a: Device, b: Device): Promise<void> {
   });
 }
 
+async function moveModel(device: Device): Promise<void> {
+  const { page } = device;
+  const app = page.url();
+  await page.goto(new URL("/settings/model", app).href);
+  await device.press("DeepSeek，1 个模型");
+  await device.press("编辑模型 主力");
+  await field(page, "API 地址").fill("https://moved.example");
+  await field(page, "API Key").fill("sk-moved");
+  await device.press("应用到配置", "成功：模型配置已安全保存。");
+  await page.goto(app);
+}
+
 async function initialize(b: Device): Promise<void> {
   await createWork(b.page, "短篇", "只在手机");
+  await moveModel(b);
   await b.onScreen(async () => {
     await b.press("初始化本机");
     await b.press("下载并预览远端数据");
+    await expectText(b.page, /“主力”在远端的接口地址：http/);
     await b.press("清除本机数据并初始化");
     await expectAccessible(b.page);
     await b.press("取消");

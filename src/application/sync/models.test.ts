@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { providerPreset } from "@/domain/models/providers";
 import { movedModelAddresses } from "@/domain/sync/models/moves";
 import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
 import { apiKeySecureStoreKey } from "@/storage/models/key-store";
@@ -52,6 +53,33 @@ test.each<[CallFault, (string | undefined)[]]>([
   expect(issues.map(({ reason }) => reason)).toEqual(expected[1] ? [] : ["conflict"]);
   await a.sync();
   expect(addressAndKey(a)).toEqual([NEW, `key of ${NEW}`]);
+});
+
+test("an initialisation names the models that it leads to another address, and keeps no key of the old one", async () => {
+  const { a, b } = await startSyncApps();
+  await a.write("short", "雨夜", "雨。");
+  await saveModelAt(a, OLD);
+  await a.sync();
+  await b.sync();
+  expect((await b.previewOf(a)).movedModels).toBeUndefined();
+
+  // Moved there, without a key; then here, which the initialisation would take back.
+  const keyless = { ...providerPreset("ollama"), baseUrl: NEW };
+  doneValue(await a.state.saveModel(modelConfig("own", keyless)));
+  doneValue(await a.state.saveModel(modelConfig("another", { baseUrl: NEW }), "sk"));
+  await a.sync();
+  const moved = [{ title: "own", address: NEW }];
+  const { token, movedModels } = await b.previewOf(a);
+  expect(movedModels).toEqual(moved);
+  await saveModelAt(b, NEW);
+  const confirmed = b.request({ operation: "initialize", token });
+  await expect(confirmed).rejects.toThrow("本机数据已变化，请重新下载预览后确认。");
+  expect((await b.previewOf(a)).movedModels).toBeUndefined();
+  await saveModelAt(b, "https://third.cn");
+  expect((await b.previewOf(a)).movedModels).toEqual(moved);
+
+  await b.initializeFrom(a);
+  expect(addressAndKey(b)).toEqual([NEW, undefined]);
 });
 
 describe("a device that has lost", () => {

@@ -2,6 +2,7 @@
 import type { TextEnd } from "@/domain/core/text/damaged-text";
 import type { SyncItem } from "./item";
 import type { SyncMetadata } from "./metadata";
+import type { MovedModel } from "./status";
 
 /** The works, libraries, groups and models of this device, as sync items. */
 export interface SyncWorkspace {
@@ -48,6 +49,8 @@ export interface SyncInventoryIssue {
 
 export interface SyncInitialization {
   inspect(): Promise<{ readonly fingerprint: string; readonly itemCount: number }>;
+  /** This device's models that these items would lead to another address. */
+  movedModels?(items: readonly SyncItem[]): Promise<readonly MovedModel[]>;
   /** Replaces the workspace and the metadata, all or nothing, unless the fingerprint has changed. */
   replace(
     items: readonly SyncItem[],

@@ -116,16 +116,25 @@ export const syncStatusSchema = v.strictObject({
 });
 export type SyncStatus = RecordOf<typeof syncStatusSchema>;
 
+const movedModelSchema = v.strictObject({
+  title: v.string(),
+  /** Where its requests would go. */
+  address: v.string(),
+});
+export type MovedModel = RecordOf<typeof movedModelSchema>;
+
 /** What initialising this device from another one would replace, for the author to confirm. */
 export const syncInitializationPreviewSchema = v.strictObject({
   token: syncIdSchema,
   deviceId: syncIdSchema,
-  deviceName: textSchema(1, 80),
+  deviceName: v.string(),
   remoteUpdatedAt: syncTimeSchema,
   remoteHash: syncHashSchema,
   itemCount: wholeNumberSchema(0),
   fileCount: wholeNumberSchema(0),
   localItemCount: wholeNumberSchema(0),
+  /** This device's models that would get another address. Absent when there are none. */
+  movedModels: v.exactOptional(v.array(movedModelSchema)),
   expiresAt: syncTimeSchema,
 });
 export type SyncInitializationPreview = RecordOf<typeof syncInitializationPreviewSchema>;

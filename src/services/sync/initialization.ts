@@ -2,6 +2,7 @@
 import { syncEqual } from "@/domain/sync/canonical-json";
 import { clockIncludes, mergeSyncClocks } from "@/domain/sync/clock";
 import { syncDependencies } from "@/domain/sync/dependencies";
+import { distinctlyNamedDevices } from "@/domain/sync/device-names";
 import { checkCancelled, INITIALIZATION_REFUSALS as REFUSALS } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
 import type { SyncBaseline, SyncMetadata } from "@/domain/sync/metadata";
@@ -44,11 +45,13 @@ export async function prepareSyncInitialization(
   const local = await workspace.initialization.inspect();
   const remote = await connectedSyncRemote(options, config, signal);
   const devices = await remote.devices(config.spaceId);
-  const source = devices.find(({ commit }) => commit.deviceId === deviceId);
+  const named = distinctlyNamedDevices({ ...metadata, devices });
+  const source = named.find(({ commit }) => commit.deviceId === deviceId);
   if (!source || deviceId === metadata.deviceId) throw new Error(REFUSALS.noSource);
   checkSource(source, devices);
 
   const { items, baselines } = await download(options, state, remote, source.commit);
+  const moved = await movedModels(options, items);
   checkCancelled(signal);
   const preview = {
     token: runtime.id(),
@@ -59,6 +62,7 @@ export async function prepareSyncInitialization(
     itemCount: items.length,
     fileCount: items.reduce((count, { files }) => count + Object.keys(files).length, 0),
     localItemCount: local.itemCount,
+    ...(moved.length > 0 && { movedModels: moved }),
     expiresAt: new Date(Date.parse(runtime.now()) + PREVIEW_LIFETIME_MS).toISOString(),
   };
   const title = "远端数据已下载并校验，请确认后初始化本机";
@@ -87,6 +91,9 @@ export async function applySyncInitialization(
   if (Date.parse(runtime.now()) >= Date.parse(preview.expiresAt)) throw new Error(REFUSALS.expired);
   const metadata = await loadSyncMetadata(options);
   if (!syncEqual(metadataFingerprint(metadata), prepared.metadataFingerprint)) {
+    throw new Error(REFUSALS.localChanged);
+  }
+  if (!syncEqual(await movedModels(options, items), preview.movedModels ?? [])) {
     throw new Error(REFUSALS.localChanged);
   }
 
@@ -128,6 +135,10 @@ export async function applySyncInitialization(
   state.issues = [];
   const title = `本机已初始化，已与“${preview.deviceName}”本次上传的 ${total} 项内容一致`;
   state.progress = { phase: "complete", completed: total, total, title };
+}
+
+async function movedModels({ workspace }: SyncEngineOptions, items: readonly SyncItem[]) {
+  return (await workspace.initialization.movedModels?.(items)) ?? [];
 }
 
 /** Refuses a source that lacks a version which any device has published. */

@@ -253,7 +253,8 @@ describe("a conflict", () => {
     await a.sync();
     const { issues } = await b.sync();
     expect(issues).toMatchObject([{ message: "两端修改需要确认，其他作品将继续同步。" }]);
-    await b.adopt(side, STORY);
+    const { progress } = await b.adopt(side, STORY);
+    expect(progress.title).toBe("已上传 1 项，已下载 1 项"); // each lacked some of the other's texts
     await a.sync();
     for (const device of [a, b]) {
       const files = { "1.md": won, "2.md": "甲的尾声", "3.md": "乙的番外" };

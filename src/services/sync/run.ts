@@ -16,6 +16,7 @@ import {
   syncDependencyOrder,
   withoutGoneMembers,
 } from "@/domain/sync/dependencies";
+import { distinctlyNamedDevices } from "@/domain/sync/device-names";
 import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/domain/sync/errors";
 import { hasTextOfItsOwn } from "@/domain/sync/history";
 import { isWorkKey, type SyncItem } from "@/domain/sync/item";
@@ -162,7 +163,7 @@ class SyncRun {
       else this.addIssues(unreadableIssue(issue, this.metadata));
     }
     if (request.adoption) this.keepIssuesBesideAdoption();
-    const index = indexSyncCandidates(devices, excludedKeys);
+    const index = indexSyncCandidates(distinctlyNamedDevices(this.metadata), excludedKeys);
     const subjects = this.subjectsOf(locals, index, new Set(excludedKeys));
     if (!this.metadata.firstSyncConfirmed) {
       this.askToConfirmFirstSync(subjects, locals.size);
@@ -491,8 +492,10 @@ class SyncRun {
     const { adoption } = this.request;
     const { upload, download } = subject.direction;
     this.counts.completed++;
+    // To adopt the other side also publishes what this device has changed elsewhere in the item.
+    const isNew = plan.candidates.every(({ item }) => !sameSyncContent(item, next));
     // What has changed nowhere was lost by the storage, and is uploaded again.
-    const isUpload = adoption ? adoption.side === "local" : upload || !download;
+    const isUpload = adoption ? adoption.side === "local" || isNew : upload || !download;
     if (isUpload) this.counts.uploaded++;
     if (isDownload) this.counts.downloaded++;
   }

@@ -3,6 +3,7 @@ import {
   isBaselinePublished,
   isDeletionPublished,
 } from "@/domain/sync/candidates";
+import { distinctlyNamedDevices } from "@/domain/sync/device-names";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { type SyncIssue, type SyncMetadata, syncIssue } from "@/domain/sync/metadata";
 import { redactSyncIssue } from "@/domain/sync/models/secrets";
@@ -38,7 +39,7 @@ export async function readSyncStatus(
         .filter(({ key }) => !pendingKeys.has(key))
         .map((issue) => unreadableIssue(issue, metadata)),
     ],
-    devices: metadata.devices.map(({ commit }) => ({
+    devices: distinctlyNamedDevices(metadata).map(({ commit }) => ({
       id: commit.deviceId,
       name: commit.deviceName,
       updatedAt: commit.createdAt,

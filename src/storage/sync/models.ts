@@ -9,6 +9,7 @@ import {
   withSyncKey,
 } from "@/domain/sync/models/changes";
 import { parseSyncModelEntry, syncedModelOf, syncModelConfigItem } from "@/domain/sync/models/item";
+import { movedModels } from "@/domain/sync/models/moves";
 import type { SyncInventory, SyncInventoryIssue, SyncWorkspace } from "@/domain/sync/ports";
 import type { SecureKeyStore } from "@/storage/models/key-store";
 
@@ -124,6 +125,7 @@ export function withModelConfigSync(port: SyncWorkspace, models: MobileModelSync
 
     initialization: {
       inspect: () => port.initialization.inspect(),
+      movedModels: async (items) => movedModels(await models.listSyncModels(), items),
       async replace(items, ...rest) {
         await models.applySyncedModels(
           items.filter(isModel).map((item) => ({ id: item.id, next: parseSyncModelEntry(item) })),

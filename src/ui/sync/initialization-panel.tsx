@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { Text, View } from "react-native";
-import type { SyncInitializationPreview, SyncStatus } from "@/domain/sync/status";
+import type { MovedModel, SyncInitializationPreview, SyncStatus } from "@/domain/sync/status";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { type Confirmation, useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useScrollToEnd } from "./scroll";
@@ -90,7 +90,8 @@ interface PreviewCardProps {
 function PreviewCard({ preview, pending, onUse }: PreviewCardProps) {
   const styles = useSyncStyles();
   const scrollToEnd = useScrollToEnd();
-  const { deviceName, remoteUpdatedAt, localItemCount, itemCount, fileCount } = preview;
+  const { deviceName, remoteUpdatedAt, localItemCount, itemCount, fileCount, movedModels } =
+    preview;
   return (
     <View aria-live="polite" style={styles.card} onLayout={scrollToEnd}>
       <Text style={styles.title}>远端数据已校验，可以初始化</Text>
@@ -99,20 +100,33 @@ function PreviewCard({ preview, pending, onUse }: PreviewCardProps) {
       <Text style={styles.text}>
         {`替换本机 ${localItemCount} 项作品和资料，导入远端 ${itemCount} 项、${fileCount} 个文件。`}
       </Text>
+      {movedModels && (
+        <Text selectable style={styles.text}>
+          {movedModelsText(movedModels)}
+        </Text>
+      )}
       <Text style={styles.muted}>本机独有内容也会清除。远端或本机出现新修改时，需要重新预览。</Text>
       <AppButton label="清除本机数据并初始化" tone="danger" disabled={pending} onPress={onUse} />
     </View>
   );
 }
 
+function movedModelsText(models: readonly MovedModel[]): string {
+  return [
+    "以下模型的接口地址与本机不同，请先核对：初始化后，对话和作品内容会发往新地址。",
+    ...models.map(({ title, address }) => `“${title}”在远端的接口地址：${address}`),
+  ].join("\n");
+}
+
 function confirmationOf(preview: SyncInitializationPreview): Confirmation {
-  const { deviceName, itemCount, remoteUpdatedAt } = preview;
+  const { deviceName, itemCount, remoteUpdatedAt, movedModels } = preview;
   return {
     title: "清除本机创作数据并初始化？",
     message: [
       `将清除本机全部作品、素材库、技能库、旧会话和本机同步历史，包括未上传的修改，并替换为“${deviceName}”已上传的 ${itemCount} 项内容。`,
       `远端版本：${localTime(remoteUpdatedAt)}。`,
-      "网盘连接和模型配置保留。此操作不会删除远端数据。",
+      ...(movedModels ? [movedModelsText(movedModels)] : []),
+      `网盘连接和${movedModels ? "其他" : ""}模型配置保留。此操作不会删除远端数据。`,
     ].join("\n\n"),
     confirmLabel: "清除并初始化",
     destructive: true,

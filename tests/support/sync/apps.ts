@@ -2,7 +2,7 @@ import { onTestFinished } from "vitest";
 import { composeApp } from "@/application/compose";
 import type { AppStore } from "@/application/store";
 import type { SyncRequest } from "@/domain/sync/requests";
-import type { SyncStatus } from "@/domain/sync/status";
+import type { SyncInitializationPreview, SyncStatus } from "@/domain/sync/status";
 import type { Clock, Platform } from "@/platform/platform";
 import { startWebDavServer, type WebDavServer } from "../../../preview/webdav-server";
 import { doneValue } from "../apps/outcome";
@@ -80,11 +80,16 @@ export class SyncApp<Server extends WebDavAccount = WebDavServer> {
 
   /** Previews the other app's data, and replaces this one's with it. */
   async initializeFrom(source: SyncApp<Server>): Promise<SyncStatus> {
+    const { token } = await this.previewOf(source);
+    return this.request({ operation: "initialize", token });
+  }
+
+  async previewOf(source: SyncApp<Server>): Promise<SyncInitializationPreview> {
     const { deviceId } = await source.request({ operation: "status" });
     const request = { operation: "preview-initialization", deviceId } as const;
     const response = await this.state.deviceSyncRequest(request);
     if (response.kind !== "initialization-preview") throw new Error("Expected a preview.");
-    return this.request({ operation: "initialize", token: response.preview.token });
+    return response.preview;
   }
 
   async request(request: SyncRequest): Promise<SyncStatus> {
