@@ -48,6 +48,9 @@ export interface DeviceFiles {
    * Puts what was written to these files, or to all files in these folders, where a power cut can't
    * reach it. Without this, a phone may show an empty text or zero bytes after one, also where the
    * file was moved since. One call for many files costs far less than one for each.
+   *
+   * A power cut can also take back what was moved or deleted in the last minute, the latest first.
+   * Flushing a file after its move secures that move and everything before it.
    */
   flush(paths: readonly string[]): Promise<void>;
   createFolder(folder: string): Promise<void>;

@@ -17,7 +17,11 @@ describe("a new work is there whole or not at all", () => {
   for (const newWork of [newStory, newScript]) {
     const template = newWork();
     testEveryFault(template.workspaceType, {
-      run: (device) => booksOn(device).books.create(seedOf(template)),
+      async run(device) {
+        const { books, writer } = booksOn(device);
+        await books.create(seedOf(template));
+        await writer.write("registry.json", "{}"); // secures the new folder as well
+      },
       async after(device, confirmed) {
         const { books, backend } = booksOn(device);
         const { manifests, warnings } = await books.scan();

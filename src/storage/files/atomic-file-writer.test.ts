@@ -26,6 +26,7 @@ test("saving a chapter takes no step that it can spare", async () => {
     "flush quillmere-v1/book/chapter.md.tmp",
     "readText quillmere-v1/book/chapter.md.tmp",
     "move quillmere-v1/book/chapter.md.tmp quillmere-v1/book/chapter.md",
+    "flush quillmere-v1/book/chapter.md",
     "readText quillmere-v1/book/chapter.md",
   ]);
 });

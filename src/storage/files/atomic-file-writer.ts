@@ -6,6 +6,12 @@ import { type CreateOperationId, safeSuffix } from "./operation-ids";
 import type { TextNotes } from "./text-notes";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 
+/**
+ * Such a file counts only once a record names it. That one is written later, and its flush secures this
+ * move as well. A sync can bring thousands of them, and on a phone each flush of a move may take 20 ms.
+ */
+const NAMED_BY_HASH = /\/[a-f0-9]{64}\.json$/;
+
 export interface AtomicFileWriterOptions {
   readonly backend: FileTreeBackend;
   readonly createOperationId: CreateOperationId;
@@ -30,7 +36,7 @@ export class AtomicFileWriter {
 
   async write(path: string, text: string): Promise<void> {
     await this.noteEdit(path, text);
-    return this.replace(path, text, (temporary) => this.backend.flush([temporary]));
+    return this.replace(path, text, (file) => this.backend.flush([file]));
   }
 
   /**
@@ -90,14 +96,15 @@ export class AtomicFileWriter {
   private async replace(
     path: string,
     text: string,
-    secure: (temporary: string) => Promise<void>,
+    flush: (file: string) => Promise<void>,
   ): Promise<void> {
     const temporary = `${assertSafeWorkspacePath(path)}.tmp-${safeSuffix(this.createOperationId())}`;
     try {
       await this.backend.write(temporary, text);
-      await secure(temporary);
+      await flush(temporary);
       await this.verify(temporary, text, path, "temporary");
       await this.backend.move(temporary, path, true); // commit point
+      if (!NAMED_BY_HASH.test(path)) await flush(path); // or a power cut takes the move back
       await this.verify(path, text, path, "commit");
     } catch (failure) {
       // The first failure is the one reported; the next start removes a leftover temporary file.

@@ -10,7 +10,7 @@ import {
   LONG_PROJECT_STAGING,
 } from "@/storage/files/transactions/long-project-intent";
 import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
-import { textsIn } from "../../../tests/support/storage/files";
+import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { novelSeed, novelsOn, openedDocument } from "../../../tests/support/storage/novels";
 import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
 import { smallNovelManifest } from "../../../tests/support/works/small-novel-manifest";
@@ -23,7 +23,10 @@ const BODY = openedDocument(INDEX, "file_chapter_5:body");
 const SEED = novelSeed(smallNovelManifest(), INDEX);
 
 testEveryFault("a new novel is there whole or not at all", {
-  run: createNovel,
+  async run(device) {
+    await createNovel(device);
+    await storageOn(device).writer.write("registry.json", "{}"); // secures the new folder as well
+  },
   after: async (device, confirmed) => {
     const { novels, backend } = await newStart(device);
     const { projects, warnings } = await novels.scan();
@@ -161,6 +164,7 @@ test("typing on writes the document alone; its time follows in a rest, once a mi
     expect.stringMatching(/^flush .*body\.md\.tmp-/),
     expect.stringMatching(/^readText .*body\.md\.tmp-/),
     expect.stringMatching(/^move .*body\.md\.tmp-/),
+    `flush ${path}`,
     `readText ${path}`,
   ];
   now = "2026-01-02T00:00:59.999Z";

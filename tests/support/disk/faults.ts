@@ -18,14 +18,16 @@ export interface Scenario {
 }
 
 /**
- * "Half-way" writes half of a text, or deletes one child of a folder. A device that loses power also
- * finds zero bytes in place of every text that was not flushed.
+ * "Half-way" writes half of a text, or deletes one child of a folder. A device that loses power
+ * afterwards also finds zero bytes in place of every text that was not flushed. One that loses it at
+ * once finds its disk as it was at the last flush, so that later moves and deletions are undone.
  */
 const WAYS_TO_BREAK = [
   "fails half-way",
   "dies half-way",
   "dies afterwards",
   "loses power afterwards",
+  "loses power at once",
 ] as const;
 
 export interface Fault {
@@ -41,7 +43,9 @@ export function testEveryFault(name: string, scenario: Scenario): void {
     });
     test.each(WAYS_TO_BREAK)("when the device %s", async (way) => {
       const steps = await play(scenario);
-      for (const [at, step] of steps.entries()) {
+      // At the end, when the operation has been confirmed, only this one can still cost anything.
+      const places = way === "loses power at once" ? [...steps, "the end"] : steps;
+      for (const [at, step] of places.entries()) {
         await play(scenario, { way, step: at + 1 }).catch((cause) => {
           throw new Error(`The device ${way}: ${at + 1}. ${step}\n${cause}`, { cause });
         });
@@ -56,13 +60,17 @@ async function play({ before, run, after }: Scenario, fault?: Fault): Promise<re
   const device = await started(disk);
   await before?.(device);
 
-  const files = faultyFiles(device.files, fault);
+  let flushedDisk = disk.afterPowerCut();
+  const files = faultyFiles(device.files, fault, () => {
+    flushedDisk = disk.afterPowerCut();
+  });
   const done = run({ ...device, files }).then(() => true);
   const confirmed = await Promise.race([
     fault === undefined ? done : done.catch(() => false),
     files.death.then(() => false),
   ]);
-  await after(await started(disk.afterPowerCut()), confirmed);
+  const left = fault?.way === "loses power at once" ? flushedDisk : disk.afterPowerCut();
+  await after(await started(left), confirmed);
   return files.steps;
 }
 
@@ -81,7 +89,7 @@ export interface FaultyFiles extends DeviceFiles {
   readonly death: Promise<void>;
 }
 
-export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
+export function faultyFiles(files: DeviceFiles, fault?: Fault, onFlushed = () => {}): FaultyFiles {
   const calls: string[] = [];
   const steps: string[] = [];
   const unflushed = new UnflushedFiles();
@@ -130,6 +138,7 @@ export function faultyFiles(files: DeviceFiles, fault?: Fault): FaultyFiles {
       read(`flush ${paths}`, async () => {
         await files.flush(paths);
         unflushed.flushed(paths);
+        onFlushed();
       }),
     createFolder: (folder) => change(`createFolder ${folder}`, () => files.createFolder(folder)),
     move: (from, to) =>

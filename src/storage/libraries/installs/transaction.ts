@@ -59,13 +59,15 @@ export async function stageMarketplaceInstall(
   for (const [index, plan] of plans.entries()) {
     if (await backend.exists(plan.root)) throw failure("技能安装目标已存在，请重新预览。");
     const folder = stagedProjectFolder(operationId, index);
-    await mapWithPauses(plan.files, ({ path, content }) =>
-      writer.write(joinWorkspacePath(folder, path), content),
-    );
+    await mapWithPauses(plan.files, ({ path, content }) => {
+      const staged = joinWorkspacePath(folder, path);
+      return writer.stage(staged, staged, content);
+    });
     const project = intent.projects[index];
     if (!project) throw failure("技能安装计划不完整。");
     await validateProject(files, folder, project);
   }
+  await backend.flush([stagingFolder(operationId)]);
   await writer.writeJson(MARKETPLACE_INSTALL_INTENT, intent, marketplaceInstallIntentSchema); // commit point
 }
 

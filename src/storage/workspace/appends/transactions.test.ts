@@ -67,12 +67,15 @@ async function startedDevice(): Promise<Platform> {
 
 testEveryFault("an interrupted append reaches the document and the conversation after a restart", {
   before: leaveIntent,
-  run: (device) => appendsOn(device).appends.recover("short", "book_rain"),
-  async after(device, confirmed) {
+  async run(device) {
+    const { appends, backend } = appendsOn(device);
+    await appends.recover("short", "book_rain");
+    expect(await backend.exists(INTENT)).toBe(false); // a power cut may bring it back
+  },
+  async after(device) {
     const { appends, backend, writer } = appendsOn(device);
     const recovery = await appends.recover("short", "book_rain");
     expect(recovery.locked).toBe(false);
-    if (confirmed) expect(recovery).toEqual({ recovered: false, locked: false, warnings: [] });
     expect(await backend.read(BODY)).toBe("从前。雨停了。");
     const path = `${ROOT}/conversation.json`;
     const { conversation } = await new ConversationFileStore({ backend, writer }).read(path);

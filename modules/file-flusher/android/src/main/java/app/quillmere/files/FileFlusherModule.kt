@@ -9,6 +9,9 @@ import java.io.FileInputStream
 /**
  * Implements `FileFlusher` of src/platform/phone/files.ts. What expo-file-system writes stays in the
  * system's memory for up to a minute, and a power cut leaves zero bytes or nothing in its place.
+ *
+ * A file that was renamed takes its rename along, and every earlier one: ext4 then commits its
+ * journal, and f2fs writes a checkpoint. A renamed folder would need a sync of its own.
  */
 class FileFlusherModule : Module() {
   override fun definition() = ModuleDefinition {
