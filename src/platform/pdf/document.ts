@@ -117,13 +117,17 @@ function repetitionFinder(): (item: TextItem) => boolean {
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they stand for glyphs without a character
-const UNKNOWN_GLYPH = /[\0-\x08\x0B\f\x0E-\x1F\x7F-\x9F\uFFFD]/g;
+const UNKNOWN_GLYPH = /[\0-\x08\x0B\f\x0E-\x1F\x7F-\x9F\uFFFD\ud800-\udfff]/gu;
+
+/** The dots between a title and its page number. U+FFFD stands for any glyph, so its rows tell nothing. */
+const UNKNOWN_LEADER = new RegExp(`(?!\\uFFFD)(${UNKNOWN_GLYPH.source})(?: ?\\1){2,}`, "gu");
 
 /**
  * A bullet in each line or a few ligatures may lack their character. Where more do, the rest is not
  * the text that is seen either, and the page counts as one without any.
  */
-function legible(text: string): string {
+function legible(pageText: string): string {
+  const text = pageText.replace(UNKNOWN_LEADER, " ");
   const known = text.replace(UNKNOWN_GLYPH, "");
   const mostUnknown = Math.max(text.split("\n").length, text.length * 0.05);
   return text.length - known.length > mostUnknown ? "" : known;

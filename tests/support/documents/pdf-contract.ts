@@ -19,13 +19,13 @@ export function testPdfReading(where: string, read: (bytes: Uint8Array) => Promi
     });
 
     test("takes the text that a page names for its glyphs, and passes over a glyph without any", async () => {
-      const named = "/Span<</ActualText<feff6237d83ddc4d>>>BDC <4e8c4e8c> Tj EMC";
-      const shown = `BT /F 4 Tf 9 9 Td <${"4e00".repeat(20)}> Tj ${named} <4e8c4e00> Tj ET`;
+      const named = "/Span<</ActualText<feff6237d83ddc4dd83d>>>BDC <4e8c4e8c> Tj EMC"; // and half of one more
+      const shown = `BT /F 4 Tf 9 9 Td <${"4e00".repeat(40)}> Tj ${named} <4e8c4e00> Tj ET`;
       const characters = pdfStream("", "2 beginbfchar <4e00> <4e00> <4e8c> <0001> endbfchar");
       const [catalog = "", tree = "", font = "", page = ""] = pdfObjects([""]);
       const mapped = font.replace("/Type0", "$&/ToUnicode 6 0 R");
       const file = pdfOfObjects([catalog, tree, mapped, page, pdfStream("", shown), characters]);
-      expect(await read(file)).toBe(`${"一".repeat(20)}户👍一`);
+      expect(await read(file)).toBe(`${"一".repeat(40)}户👍一`);
     });
 
     test.each([
@@ -34,6 +34,12 @@ export function testPdfReading(where: string, read: (bytes: Uint8Array) => Promi
         "<4e8c4e00>",
         "<4e8c4e094e00>",
         "一\n三一",
+      ],
+      [
+        "keeps a table of contents whose dots have no character",
+        "<4e004e8c4e8c4e8c4e8c4e094e8c>",
+        "<4e8c4e034e8c00204e8c00204e8c4e09>",
+        "一 三\n七 三",
       ],
       ["gives no text for lines of unknown glyphs", "<4e8c4e8c4e00>", "<4e8c4e8c4e09>", ""],
     ])("%s", async (_, first, second, text) => {

@@ -19,6 +19,10 @@ test.each([
   ["with a data descriptor's flag", zipOf([{ ...entry, flags: 8 }])],
   ["as the last of 4,096", zipOf([...others(4095), entry])],
   ["before the longest comment", zipOf([entry], "PK\x05\x06".padEnd(65_535, "x"))],
+  [
+    "before a comment and a stray line end",
+    Buffer.concat([zipOf([entry], "x"), Buffer.from("\r\n")]),
+  ],
   ["from a part of a larger buffer", Uint8Array.of(0, ...zipOf([entry])).subarray(1)],
 ])("reads an entry %s", (_, archive) => {
   expect(read(archive)).toBe(entry.content);
@@ -26,6 +30,11 @@ test.each([
 
 test.each([
   ["no bytes", new Uint8Array(), "Invalid archive"],
+  [
+    "more than a stray line end",
+    Buffer.concat([zipOf([entry]), Buffer.alloc(5)]),
+    "Invalid archive",
+  ],
   ["a second disk", withByte(-18, 1), "Invalid archive"],
   ["4,097 entries", zipOf([...others(4096), entry]), "Invalid directory"],
   ["ZIP64's mark for an offset", withByte(-3, 0xff), "Invalid directory"],

@@ -24,6 +24,8 @@ interface Entry {
 export class LargeEntryError extends Error {}
 
 const MAX_COMMENT_BYTES = 0xffff;
+/** Some downloads add a line end. */
+const MAX_STRAY_BYTES = 4;
 const MAX_ENTRIES = 4096;
 const ENCRYPTION_FLAGS = 0b100_0001;
 const DATA_DESCRIPTOR_FLAG = 0b1000;
@@ -96,10 +98,10 @@ function findDirectory(archive: ArchiveBytes): Directory {
 /** The record ends the file with a comment, which may itself contain the signature. */
 function findEndRecord(archive: ArchiveBytes): number {
   const last = archive.bytes.length - END_RECORD.size;
-  for (let at = last; at >= Math.max(0, last - MAX_COMMENT_BYTES); at--) {
-    if (archive.uint32(at) === END_RECORD.signature && at + archive.uint16(at + 20) === last) {
-      return at;
-    }
+  for (let at = last; at >= Math.max(0, last - MAX_COMMENT_BYTES - MAX_STRAY_BYTES); at--) {
+    if (archive.uint32(at) !== END_RECORD.signature) continue;
+    const strayBytes = last - at - archive.uint16(at + 20);
+    if (strayBytes >= 0 && strayBytes <= MAX_STRAY_BYTES) return at;
   }
   throw new Error("Invalid archive");
 }
