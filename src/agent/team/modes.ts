@@ -1,23 +1,12 @@
 import type { AgentTool } from "@/agent/loop/tool";
-import { WEB_TOOL_NAMES } from "@/domain/agent/tools/names";
+import { agentToolsOfKind } from "@/domain/agent/tools/names";
 import type { SubagentDefinition } from "@/domain/teams/members";
 import type { SubagentEntry } from "@/domain/teams/subagent-call";
 
 export type SubagentAgentMode = SubagentDefinition["agentMode"];
 
-const PURE_READ_TOOL_NAMES: ReadonlySet<string> = new Set([
-  "read",
-  "list",
-  "query_linked_material_entries",
-  ...WEB_TOOL_NAMES,
-]);
-
-export const WORKSPACE_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set([
-  "create",
-  "edit",
-  "delete",
-  "propose_continuity_commit",
-]);
+const PURE_READ_TOOL_NAMES = agentToolsOfKind("read", "material", "web");
+export const WORKSPACE_WRITE_TOOL_NAMES = agentToolsOfKind("write");
 
 const PURE_MODE_TEXTS = {
   standard: undefined,

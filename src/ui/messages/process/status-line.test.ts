@@ -9,6 +9,7 @@ import {
   textStep,
   thinking,
   toolEnd,
+  toolStart,
 } from "../../../../tests/support/agent/process-events";
 import type { ProcessEvent } from "./events";
 import { processingLabel } from "./status-line";
@@ -19,7 +20,20 @@ const COMPACTING = {
   reason: "threshold",
   createdAt: second(0),
 } as const;
-const FAILED_EDIT: ProcessEvent[] = [{ ...toolEnd(1, "a", "edit"), status: "failed" }];
+
+const REFUSED = "未修改：没有找到原文片段：雨";
+/** Calls that change this in an object, with their results; none for a failure. */
+function edits(...calls: [id: string, change: string, result?: string][]): ProcessEvent[] {
+  return calls.flatMap(([id, change, result], at) => [
+    toolStart(at, `${at}`, "edit", `{"id": "${id}", "content": "${change}`),
+    { ...toolEnd(at, `${at}`, "edit", result), status: result ? "succeeded" : "failed" },
+  ]);
+}
+const childCall = (event: ReturnType<typeof toolEnd>): ProcessEvent => {
+  const { sequence, occurredAt, ...activity } = event;
+  const child = { childId: "c", memberId: "m", name: "对白手", parentToolCallId: "spawn" };
+  return { type: "subagent", sequence, occurredAt, ...child, activity };
+};
 const END = { ...at(7), type: "run-end", status: "completed", message: "" } as const;
 
 test.each<[string, Partial<ChatMessage>, ProcessEvent[], number]>([
@@ -33,10 +47,28 @@ test.each<[string, Partial<ChatMessage>, ProcessEvent[], number]>([
   ["已处理 8s", { processingSteps: [textStep(7, "response")] }, [retry(2, 6)], 8],
   ["压缩上下文中", { contextCompactions: [COMPACTING] }, [retry(2, 6)], 3],
   ["已处理 7s", { status: "complete" }, [retry(2, 6), END], 99],
-  ["已处理 1s · 修改失败", { status: "complete" }, FAILED_EDIT, 99],
-  ["已处理 1s", { status: "complete", proposalIds: ["p"] }, FAILED_EDIT, 99],
+  ["已处理 1s", { status: "error" }, edits(["s_1", "雨", REFUSED]), 99],
   ["已处理 1s", { status: "cancelled" }, [], 99],
   ["已处理 1s", { createdAt: "昨天" }, [], 99],
 ])("%s (%#)", (label, message, events, now) => {
   expect(processingLabel(reply(message), events, REPLY_START + now * 1000)).toBe(label);
+});
+
+test.each<[string, string, ProcessEvent[]]>([
+  ["a failure", " · 没有修改任何内容", edits(["s_1", "雨"])],
+  ["a refusal", " · 没有修改任何内容", edits(["s_1", "雨", REFUSED])],
+  [
+    "a subagent's",
+    " · 没有修改任何内容",
+    [childCall(toolEnd(1, "a", "edit", REFUSED)), toolEnd(2, "spawn", "spawn_subagent", "好了")],
+  ],
+  ["a library's", " · 没有修改任何内容", [toolEnd(1, "a", "edit_skill_entry", REFUSED)]],
+  ["one of two objects", " · 有修改失败", edits(["s_1", "雨", REFUSED], ["s_2", "雪", "已提交"])],
+  ["the second change", " · 有修改失败", edits(["s_1", "雨", "已提交"], ["s_1", "雪", REFUSED])],
+  ["refused, then made", "", edits(["s_1", "雨", REFUSED], ["s_1", "雪", "已提交"])],
+  ["a wrong id, then the right one", "", edits(["第一节", "雨"], ["s_1", "雨", "已提交"])],
+  ["made, then sent again", "", edits(["s_1", "雨", "已提交"], ["s_1", "雨", "未修改：已做过"])],
+  ["nothing to do", "", edits(["s_1", "雨", "无需修改：没有变化。"])],
+])("a finished reply admits what was refused: %s", (_, note, events) => {
+  expect(processingLabel(reply({ status: "complete" }), events, 0)).toBe(`已处理 1s${note}`);
 });

@@ -1,8 +1,9 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { isToolEvent, type ProcessEvent } from "./events";
-import { processTools } from "./tools";
+import { endedCalls, refusedChanges } from "./refused-changes";
 
 const MODEL_QUEUE_LABEL_DELAY_MS = 10_000;
+const REFUSAL_NOTES = { none: "", some: " · 有修改失败", all: " · 没有修改任何内容" };
 
 /** The line above a reply's process; `now` is in milliseconds since the epoch. */
 export function processingLabel(
@@ -13,25 +14,15 @@ export function processingLabel(
   const elapsed = processElapsedMs(message, events, now);
   const seconds = Math.max(1, Math.ceil(elapsed / 1000));
   if (message.status !== "streaming") {
-    return `已处理 ${seconds}s${failedToChange(message, events) ? " · 修改失败" : ""}`;
+    // The reply's last words may speak of changes that were refused.
+    const refused = message.status === "complete" ? refusedChanges(endedCalls(events)) : "none";
+    return `已处理 ${seconds}s${REFUSAL_NOTES[refused]}`;
   }
   if (message.contextCompactions?.some(({ status }) => status === "running")) return "压缩上下文中";
   const retry = retryLabel(message, events, now);
   if (retry) return retry;
   const isQueued = elapsed >= MODEL_QUEUE_LABEL_DELAY_MS && !hasOutput(message, events);
   return isQueued ? `模型排队中 · 已等待 ${seconds}s` : `已处理 ${seconds}s`;
-}
-
-/** Whether a reply may speak of changes although none was made. */
-function failedToChange(
-  { status, proposalIds, remote }: ChatMessage,
-  events: readonly ProcessEvent[],
-): boolean {
-  return (
-    status === "complete" &&
-    proposalIds.length + (remote?.proposals?.length ?? 0) === 0 &&
-    processTools(events).some((tool) => tool.kind === "write" && tool.status === "failed")
-  );
 }
 
 /** Zero when a time is unreadable, or when a finished reply has no record of its end. */

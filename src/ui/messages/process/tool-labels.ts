@@ -1,32 +1,19 @@
-import { isWebToolName } from "@/domain/agent/tools/names";
+import { type AgentToolKind, agentToolTraits, isWebToolName } from "@/domain/agent/tools/names";
 import type { ToolStatus } from "./tool-status";
 import { webToolLabel } from "./web-tools";
 
 export type ToolKind = "write" | "read" | "resource" | "other";
 
-interface ToolTexts {
-  readonly kind: ToolKind;
-  readonly name?: string;
-  /** What a running work group says while this tool is its last. */
-  readonly activity: string;
-}
-
-const TOOLS = new Map<string, ToolTexts>([
-  ["read", { kind: "read", name: "读取对象正文", activity: "读取文件" }],
-  ["list", { kind: "read", name: "列出范围细节", activity: "列出范围" }],
-  ["web_search", { kind: "read", activity: "联网搜索" }],
-  ["web_fetch", { kind: "read", activity: "读取网页" }],
-  ["create", { kind: "write", activity: "创建文件" }],
-  ["edit", { kind: "write", activity: "修改内容" }],
-  ["delete", { kind: "write", activity: "删除对象" }],
-  ["propose_continuity_commit", { kind: "write", activity: "提交连续性" }],
-  [
-    "query_linked_material_entries",
-    { kind: "resource", name: "查询关联素材", activity: "查询素材" },
-  ],
-  ["load_skill", { kind: "resource", name: "加载技能", activity: "加载技能" }],
-  ["ask_user_question", { kind: "other", name: "询问用户", activity: "询问用户" }],
-]);
+const SHOWN_KINDS: Record<AgentToolKind, ToolKind> = {
+  read: "read",
+  web: "read",
+  write: "write",
+  material: "resource",
+  skill: "resource",
+  "library-read": "other",
+  "library-write": "other",
+  other: "other",
+};
 
 const CREATE_LABELS: Record<ToolStatus, string> = {
   running: "正在创建文件",
@@ -42,11 +29,24 @@ const CHANGE_LABELS: Record<ToolStatus, string> = {
   cancelled: "修改已停止",
 };
 
-/** How a write tool begins its result when it succeeded without proposing anything. */
-const NOTHING_WRITTEN = /^\s*(未修改|未写入|未覆盖|未替换)[:：]/;
+/**
+ * How a changing tool begins its result when it refuses. To the loop that is a success, and a stored
+ * call has no other field for it, so these words are the token.
+ */
+const REFUSAL = /^\s*(未修改|未写入|未覆盖|未替换)[:：]/;
+
+interface EndedCall {
+  readonly status: ToolStatus;
+  readonly resultSummary: string;
+}
+
+/** Whether a changing tool has failed or refused. */
+export function madeNoChange({ status, resultSummary }: EndedCall): boolean {
+  return status === "failed" || REFUSAL.test(resultSummary);
+}
 
 export function toolKind(toolName: string): ToolKind {
-  return TOOLS.get(toolName)?.kind ?? "other";
+  return SHOWN_KINDS[agentToolTraits(toolName).kind];
 }
 
 export function processToolLabel(
@@ -58,10 +58,10 @@ export function processToolLabel(
   if (isWebToolName(toolName)) return webToolLabel(toolName, status, resultSummary, inputSummary);
   const kind = toolKind(toolName);
   if (kind === "write") {
-    const refusal = status === "succeeded" && NOTHING_WRITTEN.exec(resultSummary)?.[1];
+    const refusal = status === "succeeded" && REFUSAL.exec(resultSummary)?.[1];
     return refusal || (toolName === "create" ? CREATE_LABELS : CHANGE_LABELS)[status];
   }
-  const name = TOOLS.get(toolName)?.name ?? toolName;
+  const { label: name = toolName } = agentToolTraits(toolName);
   if (status === "failed") return `执行 ${name} 时出错`;
   if (status === "cancelled") return `${name}已停止`;
   if (kind === "read") return status === "running" ? "正在读取文件" : "已读取文件";
@@ -69,8 +69,8 @@ export function processToolLabel(
 }
 
 export function toolActivityLabel(toolName: string): string {
-  const known = TOOLS.get(toolName);
-  if (known) return known.activity;
+  const { activity } = agentToolTraits(toolName);
+  if (activity) return activity;
   // The tools of the libraries, such as "read_skill_entry".
   if (toolName.startsWith("read_")) return "读取资料";
   if (/^(list|search)_/.test(toolName)) return "查询资料";

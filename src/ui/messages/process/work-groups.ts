@@ -1,4 +1,5 @@
 import type { ThinkingItem, ToolItem } from "./items";
+import { refusedChanges } from "./refused-changes";
 import { toolActivityLabel } from "./tool-labels";
 import type { ProcessTool } from "./tools";
 
@@ -69,16 +70,14 @@ function foldToolGroups(work: readonly WorkItem[]): WorkGroupItem["items"] {
 }
 
 export function workGroupActivityLabel({ running, items }: WorkGroupItem): string {
-  if (!running) return lastWriteFailed(items) ? "处理完成，有修改失败" : "处理完成";
+  if (!running) {
+    const changes = items.flatMap((item) => (item.type === "tool" ? item.tool : []));
+    return refusedChanges(changes) === "none" ? "处理完成" : "处理完成，有修改失败";
+  }
   const last = items.at(-1);
   if (last?.type === "thinking") return "思考中";
   const tool = last?.type === "tool" ? last.tool : last?.tools.at(-1);
   return tool ? toolActivityLabel(tool.toolName) : "处理完成";
-}
-
-/** A change that the agent has repeated with success is none that failed. */
-function lastWriteFailed(items: WorkGroupItem["items"]): boolean {
-  return items.findLast((item) => item.type === "tool")?.tool.status === "failed";
 }
 
 export function toolGroupIsRunning(tools: readonly ProcessTool[]): boolean {
