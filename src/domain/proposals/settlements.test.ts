@@ -15,12 +15,15 @@ import {
   collectProposalSettlements,
   renderProposalSettlements,
 } from "./settlements";
+import { supersededBy } from "./superseded";
 
 const LATER = "2026-01-02T00:00:00.001Z";
 
 test("the next turn learns what was settled after the last prompt", () => {
   const lines = reportLines([
-    { status: "rejected", decidedAt: LATER }, // superseded by the next
+    { decidedAt: LATER, ...supersededBy("proposal_1") },
+    { status: "rejected", decidedAt: LATER, summary: "第一处" },
+    { status: "rejected", decidedAt: LATER, createdAt: LATER, summary: "第二处" },
     { status: "applied", appliedAt: LATER, createdAt: LATER, summary: "改写，等待用户审阅。" },
     { status: "applied", appliedAt: STAGED_AT },
     { status: "applied", appliedAt: STAGED_AT, discardedAt: LATER, summary: "第 1 节" },
@@ -29,6 +32,8 @@ test("the next turn learns what was settled after the last prompt", () => {
     { status: "accepting", decidedAt: LATER },
   ]);
   expect(lines).toEqual([
+    "- 《第 1 节》（第一处）：用户已拒绝，未写入",
+    "- 《第 1 节》（第二处）：用户已拒绝，未写入",
     "- 《第 1 节》（改写）：已保存",
     "- 《第 1 节》：已撤销，已恢复修改前内容",
     "- 《第 1 节》（让雨停下）：用户已拒绝，未写入",
@@ -65,6 +70,10 @@ test("the next turn learns of a stopped prompt, and of a reply whose every chang
     "- 《上一轮的修改》：全部没有成功，作品没有改动。未修改：没有找到原文片段：雨",
   );
   expect(tell(chatTurn(1, { agentEvents: [refusal], proposalIds: ["proposal_1"] }))).toBe("");
+  const inChild = { childId: "c", memberId: "m", name: "对白手", parentToolCallId: "call_0" };
+  const { sequence, occurredAt, ...activity } = refusal;
+  const ofChild = { type: "subagent", sequence, occurredAt, ...inChild, activity } as const;
+  expect(tell(chatTurn(1, { agentEvents: [ofChild] }))).toContain("作品没有改动。未修改");
 });
 
 test("proposal ids are added to their reply, also in an earlier session, and to no other", () => {

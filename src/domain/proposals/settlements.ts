@@ -1,8 +1,10 @@
+import { isChangingTool } from "@/domain/agent/tools/names";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { unfinishedTurns } from "@/domain/conversation/turns";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
+import { isSuperseded } from "./superseded";
 
 const PROPOSAL_SETTLEMENT_MAX_ITEMS = 40;
 const PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH = 300;
@@ -68,15 +70,13 @@ export function collectProposalSettlements(
   };
 }
 
-const WRITE_TOOL = /^(create|edit|delete|propose)(_|$)/;
-
 /** A reply may claim changes of which none was accepted by a tool. */
 function refusedChanges(reply: ChatMessage | undefined): readonly ProposalSettlementItem[] {
   const { agentEvents = [], proposalIds = [], libraryProposalRefs = [] } = reply ?? {};
   if (proposalIds.length + libraryProposalRefs.length > 0) return [];
-  const last = agentEvents.findLast(
-    (event) => event.type === "tool-end" && WRITE_TOOL.test(event.toolName),
-  );
+  const last = agentEvents
+    .map((event) => (event.type === "subagent" ? event.activity : event))
+    .findLast((step) => step.type === "tool-end" && isChangingTool(step.toolName));
   if (last?.type !== "tool-end") return [];
   const statusMessage = last.resultSummary;
   return [
@@ -97,15 +97,15 @@ const SETTLEMENT_OF: Partial<
 export function agentProposalSettlementCandidates(
   proposalsById: Readonly<Record<string, AgentProposal>>,
 ): SettlementCandidates {
-  return ({ proposalIds }) => {
-    const proposals = proposalIds.flatMap((id) => proposalsById[id] ?? []);
-    return proposals.map((proposal) => {
-      const { discardedAt, appliedAt, decidedAt } = proposal;
-      const settledAt = discardedAt ?? appliedAt ?? decidedAt ?? undefined;
-      const settlement = isSuperseded(proposal, proposals) ? null : settlementOf(proposal);
-      return { settledAt, settlement };
-    });
-  };
+  return ({ proposalIds }) =>
+    proposalIds
+      .flatMap((id) => proposalsById[id] ?? [])
+      .map((proposal) => {
+        const { discardedAt, appliedAt, decidedAt } = proposal;
+        const settledAt = discardedAt ?? appliedAt ?? decidedAt ?? undefined;
+        const settlement = isSuperseded(proposal) ? null : settlementOf(proposal);
+        return { settledAt, settlement };
+      });
 }
 
 /** The same for the proposals of a library's agent. */
@@ -126,22 +126,14 @@ export function libraryProposalSettlementCandidates(
 }
 
 function settlementOf(proposal: AgentProposal): ProposalSettlementItem | null {
-  const { discardedAt, summary, statusMessage, documentWrites, impactPreview } = proposal;
+  const { discardedAt, summary, statusMessage } = proposal;
   const status = discardedAt ? "discarded" : SETTLEMENT_OF[proposal.status];
-  const title = (documentWrites[0] ?? impactPreview.affectedTargets[0])?.title;
+  const title = changedTitle(proposal);
   return status ? proposalSettlement({ title, summary, status, statusMessage }) : null;
 }
 
-function isSuperseded(proposal: AgentProposal, siblings: readonly AgentProposal[]): boolean {
-  return (
-    proposal.status === "rejected" &&
-    siblings.some(
-      ({ runId, targetLane, createdAt }) =>
-        runId === proposal.runId &&
-        targetLane === proposal.targetLane &&
-        timeOf(createdAt) > timeOf(proposal.createdAt),
-    )
-  );
+export function changedTitle({ documentWrites, impactPreview }: AgentProposal): string | undefined {
+  return (documentWrites[0] ?? impactPreview.affectedTargets[0])?.title;
 }
 
 const REVIEW_NOTE = /[，,]?\s*等待用户审阅。?$/;
@@ -211,9 +203,13 @@ export function renderFailedSaves(failed: readonly AgentProposal[]): string {
   ].join("\n");
 }
 
-function settlementLine({ title, status, summary, detail }: ProposalSettlementItem): string {
-  const subject = summary ? `《${title}》（${summary}）` : `《${title}》`;
-  return `- ${subject}：${PROPOSAL_SETTLEMENT_STATUS_TEXT[status]}${detail ? `。${detail}` : ""}`;
+function settlementLine(item: ProposalSettlementItem): string {
+  const { status, detail } = item;
+  return `- ${changeSubject(item)}：${PROPOSAL_SETTLEMENT_STATUS_TEXT[status]}${detail ? `。${detail}` : ""}`;
+}
+
+export function changeSubject({ title, summary }: ProposalSettlementItem): string {
+  return summary ? `《${title}》（${summary}）` : `《${title}》`;
 }
 
 function timeOf(timestamp: string | undefined): number {

@@ -8,6 +8,7 @@ import {
   withRestoredReplies,
 } from "@/domain/proposals/message-references";
 import type { AgentProposal } from "@/domain/proposals/proposal";
+import { supersededBy } from "@/domain/proposals/superseded";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
@@ -144,8 +145,7 @@ export class AgentStorageFacade {
       previousFinal: {
         ...previous,
         revision: revision + 1,
-        status: "rejected",
-        statusMessage: `已由同轮后续 generation ${replacement.id} 替换。`,
+        ...supersededBy(replacement.id),
         decidedAt,
       },
       replacement,

@@ -7,6 +7,7 @@ import type {
   AgentProposalStatus,
 } from "@/domain/proposals/proposal";
 import { canDiscardAgentProposal } from "@/domain/proposals/state";
+import { isSuperseded } from "@/domain/proposals/superseded";
 import { changeTitle } from "./change-title";
 import { chapterProposalObjectLabel, isChapterCompanionInitialization } from "./chapter-labels";
 import { fieldPreviews } from "./field-previews";
@@ -38,9 +39,6 @@ export interface AgentProposalCardModel extends AgentProposalReservation {
 export const UNTITLED_CHANGE = "作品修改";
 export const UNTITLED_PROJECT = "当前作品";
 export const SUPERSEDED_MESSAGE = "此历史提案已被后续版本替换。";
-
-/** How the proposal store marks a proposal that a later one of the same run has replaced. */
-const SUPERSEDED_MARK = "已由同轮后续 generation ";
 
 const EFFECT_LABELS = {
   create: "新建",
@@ -95,9 +93,7 @@ const describeProposal = memoizeWeakly(
       proposalId: proposal.id,
       proposalRevision: proposal.revision,
       status: proposal.status,
-      statusMessage: statusMessage?.startsWith(SUPERSEDED_MARK)
-        ? SUPERSEDED_MESSAGE
-        : (statusMessage ?? undefined),
+      statusMessage: isSuperseded(proposal) ? SUPERSEDED_MESSAGE : (statusMessage ?? undefined),
       objectLabel,
       title:
         changeTitle(proposal, textPreviews.length > 0 ? textPreviews : properties) || objectLabel,
