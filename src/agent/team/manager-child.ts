@@ -11,6 +11,13 @@ import type { SubagentCallContext } from "./call-context";
 import { type ChildRun, createChildRun, stoppedOutcome, taskIdentity } from "./child-run";
 import { handoffMessage } from "./handoff";
 import { childProcessActivity } from "./projection";
+import { SubmittedChanges } from "./submitted-changes";
+
+interface ManagerRun {
+  readonly run: ChildRun;
+  readonly runtime: LibraryDelegation;
+  readonly changes: SubmittedChanges;
+}
 
 /** A stop is reported at once, but the task returns only when its library run has ended. */
 export async function runManagerChild(
@@ -23,11 +30,12 @@ export async function runManagerChild(
     run.start(task.task);
     const runtime = context.spec.libraryManagement;
     if (!runtime) return run.complete(failedOutcome("资料库管理运行上下文不可用。"));
-    const work = libraryRunOutcome(context, task, handoffs, run, runtime);
+    const changes = new SubmittedChanges();
+    const work = libraryRunOutcome(context, task, handoffs, { run, runtime, changes });
     await Promise.race([work, run.stopped]);
     const outcome = run.complete(run.stopReason() ? stoppedOutcome(run) : await work);
     await work;
-    return outcome;
+    return changes.toldIn(outcome);
   } finally {
     run.dispose();
   }
@@ -37,8 +45,7 @@ async function libraryRunOutcome(
   { spec, secrets, options, parentToolCallId, batch }: SubagentCallContext,
   { entry, libraryId, task, key }: PlannedSubagentTask,
   handoffs: readonly SubagentHandoff[],
-  run: ChildRun,
-  runtime: LibraryDelegation,
+  { run, runtime, changes }: ManagerRun,
 ): Promise<SubagentOutcome> {
   const { platform, usage } = options;
   const webSearchSession = spec.webSearchEnabled ? options.webSearchSession : undefined;
@@ -57,7 +64,10 @@ async function libraryRunOutcome(
       callbacks: {
         activity: (activity) => run.emit(activity),
         // After a stop too: the proposal is stored, perhaps applied, and only its card can undo it.
-        proposal: (proposal) => options.libraryProposal(proposal),
+        proposal(proposal) {
+          changes.addToLibrary(proposal);
+          options.libraryProposal(proposal);
+        },
         process(event) {
           const activity = childProcessActivity(event);
           if (activity) run.emit(activity);

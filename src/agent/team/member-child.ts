@@ -10,6 +10,7 @@ import { prepareChildAgent, runChildAgent } from "./child-agent";
 import { createChildRun, stoppedOutcome, taskIdentity } from "./child-run";
 import { equipMember } from "./member-equipment";
 import { resolveSubagentModel } from "./models";
+import { SubmittedChanges } from "./submitted-changes";
 
 export interface MemberChildOptions {
   readonly childId: string;
@@ -25,19 +26,21 @@ export async function runMemberChild(
 ): Promise<SubagentOutcome> {
   const member = task.entry.definition;
   const run = createChildRun(context, { ...taskIdentity(context, task, childId), draw });
+  const changes = new SubmittedChanges();
   try {
     run.start(task.task);
     const prepared = await prepareChildAgent(
       context,
       run,
       resolveSubagentModel(context, member, `子智能体「${member.name}」`, run.signal),
-      (model) => equipMember({ context, task, handoffs, run, model }),
+      (model) => equipMember({ context, task, handoffs, run, model, changes }),
     );
     if (prepared.status === "stopped") return run.complete(stoppedOutcome(run));
     if (prepared.status === "failed") return run.complete(failedOutcome(prepared.reason));
-    return await runChildAgent(context, run, prepared.child, {
+    const outcome = await runChildAgent(context, run, prepared.child, {
       task: childTask(task.task, draw?.variant),
     });
+    return changes.toldIn(outcome);
   } finally {
     run.dispose();
   }

@@ -21,6 +21,7 @@ import type { SubagentModel } from "./models";
 import { applySubagentAgentMode, subagentModeNote } from "./modes";
 import { writingSubagentRequirements } from "./prompts/requirements";
 import { buildSubagentSystemPrompt } from "./prompts/system-prompt";
+import type { SubmittedChanges } from "./submitted-changes";
 import { lockWorkspaceWrites, subagentParallelNote } from "./write-lock";
 
 interface MemberChild {
@@ -29,6 +30,7 @@ interface MemberChild {
   readonly handoffs: readonly SubagentHandoff[];
   readonly run: ChildRun;
   readonly model: SubagentModel;
+  readonly changes: SubmittedChanges;
 }
 
 const PARENT_ONLY_TOOLS: ReadonlySet<string> = new Set(["load_skill", "ask_user_question"]);
@@ -77,8 +79,12 @@ function buildMemberTools(
   spec: ToolRunContext,
   webSession: WebSearchSession | undefined,
 ): readonly AgentTool[] {
-  const { context, task, run } = child;
-  const { proposal, ask, transportDiagnostic, platform, bookState } = context.options;
+  const { context, task, run, changes } = child;
+  const { ask, transportDiagnostic, platform, bookState } = context.options;
+  const proposal: WritingToolHost["proposal"] = (staged) => {
+    changes.add(staged, context.spec.runSettings.approvalMode);
+    context.options.proposal(staged);
+  };
   const host: WritingToolHost = { proposal, ask, transportDiagnostic, clock: platform.clock };
   const own = createKilnWritingAgentTools(spec, forkExecutor(child), host, bookState);
   const { agentMode } = task.entry.definition;

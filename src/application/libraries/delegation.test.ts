@@ -254,6 +254,12 @@ test("a task fails for a library out of reach, and for a manager without closing
   );
 });
 
+test("a manager that fails after a change says what is saved", async () => {
+  const { run, spawn } = await startBoundApp();
+  const [result] = await run("auto", spawn(), create("甲"), { status: 401 });
+  expect(result).toMatch(/认证失败.*\n它在失败之前.*\n已提交自动保存：《甲》/);
+});
+
 test("a manager is offered only with a library that it may write", async () => {
   const { app, run, bind } = await startBoundApp();
   await run("auto");

@@ -41,7 +41,9 @@ test("a member is drafted from two skills; the last draft counts, and only usage
     name: "read_authoring_skill",
     arguments: { skill_id },
   }));
-  app.server.reply({ toolCalls: reads }, handIn("初稿"), handIn(" 对话师 "), handIn(" "), "好了。");
+  // The draft is there, so the reply after it may fail.
+  const drafts = [handIn("初稿"), handIn(" 对话师 "), handIn(" ")];
+  app.server.reply({ toolCalls: reads }, ...drafts, { status: 401 });
 
   expect(doneValue(await generate())).toEqual({
     name: "对话师",
@@ -84,7 +86,7 @@ test.each<[string | RegExp, Partial<SubagentDraftRequest>, ScriptedReply[]]>([
   ["团队或模型已不存在，请刷新后重试。", { modelId: "gone" }, []],
   ["请选择 1 到 4 项技能。", { skills: [] }, []],
   ["生成已结束，但未收到子智能体草稿。请重试。", {}, ["我想好了。"]],
-  [/API Key/, {}, [handIn("初稿"), { status: 401 }]],
+  [/API Key/, {}, [{ status: 401 }]],
 ])("fails with %s", async (message, request, replies) => {
   const { app, generate } = await appWithSkills();
   app.server.reply(...replies);

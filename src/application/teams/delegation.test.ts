@@ -138,7 +138,11 @@ test.each([
       approval,
     );
 
-    expect(result).toMatch(/【a｜writer｜失败】\n.*硬截止时间.*\n\n【b｜writer｜已完成】/);
+    expect(result).toMatch(/【a｜writer｜失败】\n.*硬截止时间.*\n它在失败之前.*不要重做/);
+    expect(result).toContain(
+      approval === "auto" ? "\n已提交自动保存：《" : "\n等待用户确认，尚未生效：《",
+    );
+    expect(result).toContain("【b｜writer｜已完成】");
     if (approval !== "auto") {
       for (const at of [0, 1]) doneValue(await app.state.approveAgentProposal(app.reservation(at)));
     }

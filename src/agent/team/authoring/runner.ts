@@ -53,7 +53,7 @@ export function createSubagentAuthoringRunner(services: OneShotServices): Subage
   };
 }
 
-/** Follows the loop's events: the last draft counts, unless a turn has failed for good. */
+/** Follows the loop's events: the last draft counts, also when the reply after it failed. */
 class DraftOutcome {
   private draft: SubagentAuthoringDraft | undefined;
   private failureText: string | undefined;
@@ -76,8 +76,8 @@ class DraftOutcome {
   }
 
   requireDraft(): SubagentAuthoringDraft {
-    if (this.failureText !== undefined) throw new QuillmereError("protocol", this.failureText);
     if (this.draft) return this.draft;
+    if (this.failureText !== undefined) throw new QuillmereError("protocol", this.failureText);
     throw new QuillmereError("protocol", "生成已结束，但未收到子智能体草稿。请重试。");
   }
 }
