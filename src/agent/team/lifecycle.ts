@@ -165,7 +165,9 @@ interface SubagentReplyGuard extends ReplyGuard {
 
 const SUBAGENT_CUT_RECOVERIES = 2;
 
-export function createSubagentReplyGuard(agent: Pick<Agent, "steer">): SubagentReplyGuard {
+export function createSubagentReplyGuard(
+  agent: Pick<Agent, "steer" | "state">,
+): SubagentReplyGuard {
   return {
     ...createReplyGuard(agent, {
       cutRecoveries: SUBAGENT_CUT_RECOVERIES,

@@ -2,11 +2,11 @@ import type { Agent } from "@/agent/loop/agent";
 import { type AgentEvent, endedReply } from "@/agent/loop/events";
 import { isFailedReply, toolCallsOf, userTextMessage } from "@/agent/loop/messages";
 import { runAgentWithTurnRetries, type TurnRetryOptions } from "@/agent/loop/retry/turn-retries";
-import { type JsonRecord, parsedJson, record } from "@/agent/transport/http/json-values";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
+import { WRITING_AGENT_EVENT_TOOL_NAMES } from "@/domain/agent/tools/names";
 import { QuillmereError } from "@/domain/core/app-error";
-import { isRecord } from "@/domain/core/is-record";
+import { holdsToolCall } from "./call-in-text";
 
 export interface GuardedTurnsOptions extends TurnRetryOptions {
   /** Once it is aborted, no reply is judged. */
@@ -86,7 +86,10 @@ const AFTER_CALL_IN_TEXT =
  * In one run, asks the model to go on once after an empty reply, once after one that wrote a tool
  * call as text, and some times in a row after a cut one.
  */
-export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardRules): ReplyGuard {
+export function createReplyGuard(
+  agent: Pick<Agent, "steer" | "state">,
+  rules: ReplyGuardRules,
+): ReplyGuard {
   let cutRecoveries = 0;
   /** A model that reads the same text again before each cut would go on for ever. */
   const results = new Set<string>();
@@ -106,7 +109,10 @@ export function createReplyGuard(agent: Pick<Agent, "steer">, rules: ReplyGuardR
         owesCall = false;
         return "final";
       }
-      const nudge = nudgeAfter(reply, rules);
+      // Weak models also call tools that other agents have.
+      const own = agent.state.tools.map(({ name }) => name);
+      const toolNames = [...WRITING_AGENT_EVENT_TOOL_NAMES, ...own];
+      const nudge = nudgeAfter(reply, toolNames, rules);
       owesCall ||= nudge === AFTER_CALL_IN_TEXT;
       if (nudge === undefined || nudges.has(nudge)) return owesCall ? "call-in-text" : "final";
       nudges.add(nudge);
@@ -127,22 +133,12 @@ function cutNotice(reply: AssistantMessage): string {
   return `上一条回复超过了模型单次输出上限，被截断${lost}。`;
 }
 
-function nudgeAfter(reply: AssistantMessage, rules: ReplyGuardRules): string | undefined {
+function nudgeAfter(
+  reply: AssistantMessage,
+  toolNames: readonly string[],
+  rules: ReplyGuardRules,
+): string | undefined {
   const text = contentText(reply.content).trim();
   if (text === "") return rules.afterEmptyReply;
-  return holdsToolCall(text) ? AFTER_CALL_IN_TEXT : undefined;
-}
-
-const CALL_TAG = /<\|?(?:tool_calls?|function_calls?)\b|<function=|<invoke name=/;
-const JSON_BLOCK = /```(?:json|tool_code)?\s*\n(\{[\s\S]*?\})\s*```/g;
-
-/** Weak models write a call in the tags of their own template, or as a block of JSON. */
-function holdsToolCall(text: string): boolean {
-  const blocks = [text, ...[...text.matchAll(JSON_BLOCK)].map(([, json = ""]) => json)];
-  return CALL_TAG.test(text) || blocks.some((block) => isCall(record(parsedJson(block))));
-}
-
-function isCall(value: JsonRecord): boolean {
-  const { name, arguments: given = value.parameters } = record(value.function ?? value);
-  return typeof name === "string" && (typeof given === "string" || isRecord(given));
+  return holdsToolCall(text, toolNames) ? AFTER_CALL_IN_TEXT : undefined;
 }

@@ -1,0 +1,30 @@
+import { type JsonRecord, parsedJson, record } from "@/agent/transport/http/json-values";
+import { isRecord } from "@/domain/core/is-record";
+
+/** How the templates of Qwen, DeepSeek, Kimi, Mistral, Llama and others open a call. */
+const OPENING =
+  "<[|｜]?(?:tool|function|invoke|DSML|minimax:|python_tag)|\\[TOOL_CALLS\\]|```tool_code";
+/** What stands between that and the tool's name. It is bounded, as some models repeat it for ever. */
+const MARKUP =
+  "(?:[\\s<>|｜_▁:=\"'{}[\\](),.]|tool|calls?|functions?|section|begin|sep|invoke|name|type|DSML|print|default_api){0,80}";
+/** A text that speaks of calls, such as a story, quotes them. */
+const QUOTATION = /`[^`\n]+`|“[^“”\n]*”|「[^「」\n]*」/g;
+const JSON_BLOCK = /```(?:json|tool_code)?\s*\n(\{[\s\S]*?\})\s*```/g;
+
+/**
+ * Whether a reply calls one of these tools in its text, as weak models do: in the tags of their own
+ * template, or as a block of JSON. Calls of other tools belong to what the text tells.
+ */
+export function holdsToolCall(text: string, toolNames: readonly string[]): boolean {
+  const call = new RegExp(`(?:${OPENING})${MARKUP}(?:${toolNames.join("|")})(?!\\w)`, "i");
+  if (call.test(text.replace(QUOTATION, ""))) return true;
+  const blocks = [text, ...[...text.matchAll(JSON_BLOCK)].map(([, json = ""]) => json)];
+  return blocks.some((block) => isCall(record(parsedJson(block)), toolNames));
+}
+
+function isCall(value: JsonRecord, toolNames: readonly string[]): boolean {
+  const { name, arguments: given = value.parameters } = record(value.function ?? value);
+  return (
+    toolNames.some((known) => known === name) && (typeof given === "string" || isRecord(given))
+  );
+}
