@@ -14,6 +14,7 @@ test.each([
   ["right and wrong escapes", '{"a":"\\"甲\\"\\n\\乙\\u96e8。"}', { a: '"甲"\n\\乙雨。' }],
   ["commas after the last entries", '{"a":["x,]",],}', { a: ["x,]"] }],
   ["a code fence", '```json\n{"a":"`"}\n```', { a: "`" }],
+  ["a wide code fence", ' ``` \n\n{"a":1}\n\n```\n', { a: 1 }],
   ["JSON within JSON", JSON.stringify('{"a":1}'), { a: 1 }],
 ])("%s is read as it was meant", (_, text, value) => {
   expect(readCallArguments(text)).toEqual({ value });

@@ -25,7 +25,6 @@ function objectIn(parsed: unknown): CallArguments {
   return isRecord(value) ? { value } : { problem: "not an object" };
 }
 
-const FENCE = /^\s*```(?:json)?\s*\n([\s\S]*?)\n?\s*```\s*$/;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is repaired
 const SPECIAL = /\\(?:["\\/bfnrt]|u[\da-fA-F]{4})?|["\u0000-\u001f]|,(?=\s*[}\]])/g;
 /** What follows the end of a JSON string. In prose, other things follow a quote. */
@@ -36,7 +35,7 @@ const AFTER_STRING = /\s*(?:$|:|,\s*["{[\]}\dtfn-]|[}\]]\s*(?:$|[,}\]]))/y;
  * This escapes what a string may not hold as it is, and drops commas after the last entry.
  */
 function repairedJson(text: string): string {
-  const json = FENCE.exec(text)?.[1] ?? text;
+  const json = withoutFence(text.trim());
   let inString = false;
   return json.replace(SPECIAL, (found, at: number) => {
     if (!inString) {
@@ -51,6 +50,13 @@ function repairedJson(text: string): string {
     }
     return JSON.stringify(found).slice(1, -1);
   });
+}
+
+/** Takes each character once: some models fill a cut call with blanks up to their limit. */
+function withoutFence(text: string): string {
+  const lineEnd = text.indexOf("\n");
+  const isFenced = /^```(?:json)?$/.test(text.slice(0, lineEnd).trimEnd()) && text.endsWith("```");
+  return isFenced ? text.slice(lineEnd, -"```".length) : text;
 }
 
 /** The arguments of a tool call: JSON text or, from some providers, the parsed object. */
