@@ -91,6 +91,7 @@ test.each([
   [failureTexts.provider("stream failure", 401), false],
   [failureTexts.inPhase("protocol"), false],
   [failureTexts.missingApiKey, false],
+  [failureTexts.webPage, false],
 ])("%s is retried: %s", (text, expected) => {
   expect(isRetryableAssistantError(failureReply(text))).toBe(expected);
 });

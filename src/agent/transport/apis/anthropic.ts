@@ -124,7 +124,10 @@ class AnthropicConsumer implements EventConsumer {
         this.takeStopReason(str(record(event.delta).stop_reason));
         break;
       case "message_stop":
-        if (!state.output.rawStopReason) throw new Error("Missing message stop reason protocol");
+        // Some servers give no reason. A reply that has come to this event is whole all the same.
+        if (!state.output.rawStopReason && !state.hasContent) {
+          throw new Error("Missing message stop reason protocol");
+        }
         state.terminal = true;
         break;
     }

@@ -107,6 +107,8 @@ const FINISH_REASONS = [
 class CompletionsConsumer implements EventConsumer {
   private readonly toolCalls: CompletionsToolCalls;
   private readonly reasoningDetails: JsonRecord[] = [];
+  /** Whether the latest chunk has counted the reply's tokens. */
+  private isCounted = false;
 
   constructor(private readonly state: MobileStreamState) {
     this.toolCalls = new CompletionsToolCalls(state);
@@ -118,6 +120,7 @@ class CompletionsConsumer implements EventConsumer {
     const choice = record(list(chunk.choices)[0]);
     // Groq and Moonshot put the usage into places of their own.
     const usage = chunk.usage ?? choice.usage ?? (chunk.x_groq && record(chunk.x_groq).usage);
+    this.isCounted = isRecord(usage) && num(usage.completion_tokens) > 0;
     if (usage && isRecord(usage)) this.takeUsage(usage);
     const delta = record(choice.delta);
     // The reasoning first: some servers send its end and the answer's beginning in one chunk.
@@ -127,6 +130,11 @@ class CompletionsConsumer implements EventConsumer {
       for (const fragment of list(delta.tool_calls)) this.toolCalls.consume(record(fragment));
     }
     if (choice.finish_reason) this.takeFinishReason(str(choice.finish_reason));
+  }
+
+  /** Some servers give no finish reason. A reply that ends with its count is whole all the same. */
+  done(): void {
+    if (this.isCounted && this.state.hasContent) this.state.terminal = true;
   }
 
   private takeUsage(usage: JsonRecord): void {

@@ -330,7 +330,12 @@ describe("Anthropic", () => {
       [start({ type: "text" }), ...end("end_turn"), delta({ type: "text_delta", text: "x" })],
       BROKEN,
     ],
-    ["no stop reason", end(null), BROKEN],
+    ["no stop reason and no content", end(null), BROKEN],
+    [
+      "no stop reason after a whole text",
+      [start({ type: "text", text: "好" }), ...end(null)],
+      { stopReason: "stop", content: [{ text: "好" }] },
+    ],
     ["an unknown stop reason", end("pause_turn"), BROKEN],
     ["moderated", end("refusal"), MODERATED],
   ]);

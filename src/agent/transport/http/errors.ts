@@ -4,6 +4,7 @@ import {
   failureTexts,
   INVALID_KEY,
   KNOWN_PROVIDER_CODES,
+  MALFORMED_CALL,
   MODEL_NOT_FOUND,
   MODERATED,
   TOKEN_LIMIT,
@@ -21,6 +22,9 @@ export class MissingTerminalEventError extends Error {
     super("Incomplete streaming protocol: missing terminal event");
   }
 }
+
+/** The address leads to a web page, as one without its "/v1" may. */
+export class WebPageError extends Error {}
 
 /** A refusal or failure that the provider reported, named by one of the known codes. */
 export class MobileProviderError extends Error {
@@ -40,6 +44,9 @@ const MODERATION_WORDS: ReadonlySet<unknown> = new Set([
   "data_inspection_failed",
   "refusal",
 ]);
+
+/** Groq refuses a call that its model has made and that it can't read. */
+const UNREADABLE_CALL = "tool_use_failed";
 
 const PAYMENT_REQUIRED = 402;
 /** By which a provider refuses what was sent, and not who sent it or how often. */
@@ -97,6 +104,7 @@ function errorCode(error: JsonRecord, status: number | undefined): string {
     return INVALID_KEY;
   const words = [error.code, error.type, error.status].map(str);
   if (words.some((word) => MODERATION_WORDS.has(word))) return MODERATED;
+  if (words.includes(UNREADABLE_CALL)) return MALFORMED_CALL;
   const known = words.find((word) => KNOWN_PROVIDER_CODES.has(word));
   return known ?? refusalCode(message, status) ?? UNKNOWN_CODE;
 }

@@ -11,6 +11,7 @@ export const failureTexts = {
   provider: (code: string, status?: number) =>
     `Model provider error: ${code}${status === undefined ? "" : ` (HTTP ${status})`}`,
   endedEarly: "network error: stream ended before a terminal response event (protocol)",
+  webPage: "Model configuration error: the address leads to a web page",
   inPhase: (phase: RequestPhase) => `Model ${phase} error`,
   missingApiKey: "Model configuration error: missing API key",
   httpStatus: (status: number) => `Model request failed (HTTP ${status})`,
@@ -26,7 +27,7 @@ export const INVALID_KEY = "API_KEY_INVALID";
 /** The code of a request or reply that is longer than the model allows. */
 export const TOKEN_LIMIT = "context_length_exceeded";
 export const MODEL_NOT_FOUND = "model_not_found";
-/** Gemini has tried to call a tool and made no call that it could send. */
+/** The model has tried to call a tool and made no call that its provider could send. */
 export const MALFORMED_CALL = "malformed_function_call";
 /** Stands for every code that is not known. */
 export const UNKNOWN_CODE = "stream failure";

@@ -13,6 +13,7 @@ import {
   sseText,
 } from "../../../../tests/support/agent/wire-apis";
 import { startModelServer } from "../../../../tests/support/models/server";
+import { failureTexts } from "./failure-texts";
 
 const chunk = (content: string, finish_reason?: string) => ({
   choices: [{ delta: { content }, finish_reason }],
@@ -120,11 +121,27 @@ describe("server-sent events", () => {
     ["not JSON", "data: <html>\n\n", "Model protocol error"],
     ["not an object", "data: []\n\n", "Model protocol error"],
     ["too long", `: ${"x".repeat(4 * 2 ** 20)}\n\n${WHOLE}`, "Model protocol error"],
+    ["a web page's line", "\n<!DOCTYPE html>\n<title>data: 1</title>", failureTexts.webPage],
     ["done before the reply is", `${first}\n\ndata: [DONE]\n\n${WHOLE}`, ENDED_EARLY],
   ])("fail when one is %s", async (_name, body, errorMessage) => {
     const stream = ask(fetchOf(body, { nextSize: () => 4096 }));
     expect(await stream.result()).toMatchObject({ stopReason: "error", errorMessage });
   });
+});
+
+test("a reply without a finish reason is whole when its count and [DONE] end it", async () => {
+  const text = chunk("雨夜");
+  const count = { choices: [], usage: { prompt_tokens: 5, completion_tokens: 2 } };
+  const done = "data: [DONE]\n\n";
+  const foldOf = async (records: readonly unknown[], end: string) => {
+    const { stopReason, errorMessage } = await ask(fetchOf(sseText(records) + end)).result();
+    return errorMessage ?? stopReason;
+  };
+  expect(await foldOf([text, count], done)).toBe("stop");
+  expect(await foldOf([text, count], "")).toBe(ENDED_EARLY);
+  expect(await foldOf([text], done)).toBe(ENDED_EARLY);
+  expect(await foldOf([count, text], done)).toBe(ENDED_EARLY);
+  expect(await foldOf([count], done)).toBe(ENDED_EARLY);
 });
 
 test.each([
@@ -133,6 +150,7 @@ test.each([
   [402, { error: { message: "Insufficient Balance" } }, "insufficient_quota (HTTP 402)"],
   [400, { error: { message: "Your credit balance is too low" } }, "insufficient_quota (HTTP 400)"],
   [400, { error: { code: "data_inspection_failed" } }, "content_filter (HTTP 400)"],
+  [400, { error: { code: "tool_use_failed" } }, "malformed_function_call (HTTP 400)"],
   [400, { error: { details: [{ reason: "API_KEY_INVALID" }] } }, "API_KEY_INVALID (HTTP 400)"],
   [502, { pad: "x".repeat(16_384), code: "api_error" }, "stream failure (HTTP 502)"],
   [200, { type: "error", error: { type: "overloaded_error" } }, "overloaded_error"],

@@ -23,6 +23,7 @@ import {
   MobileProviderError,
   mobileProviderError,
   readMobileProviderError,
+  WebPageError,
 } from "./errors";
 import { failureTexts, type RequestPhase } from "./failure-texts";
 import type { JsonRecord } from "./json-values";
@@ -60,6 +61,8 @@ export interface ProviderRequest {
 export interface EventConsumer {
   /** Folds one event into the state; throws when the stream is broken. */
   consume(event: JsonRecord): void;
+  /** The stream has said "[DONE]". */
+  done?(): void;
 }
 
 /** Makes a streaming API of an adapter: one POST for each turn, never retried here. */
@@ -163,6 +166,7 @@ class ModelRequest {
     const consumer = new this.adapter.Consumer(state);
     await readMobileSse(body, lifetime.signal, {
       onActivity: lifetime.activity,
+      onDone: () => consumer.done?.(),
       onRecord(record) {
         if (record.error || record.type === "error" || record.type === "response.failed") {
           throw mobileProviderError(record);
@@ -183,6 +187,7 @@ class ModelRequest {
     if (timeout) return timeout;
     if (error instanceof MobileProviderError) return error.message;
     if (error instanceof MissingTerminalEventError) return failureTexts.endedEarly;
+    if (error instanceof WebPageError) return failureTexts.webPage;
     const status = this.response?.status ?? 0;
     if (status >= 400) return failureTexts.httpStatus(status);
     if (this.phase === "configuration" && !this.options.apiKey) return failureTexts.missingApiKey;

@@ -1,11 +1,13 @@
 import { isRecord } from "@/domain/core/is-record";
 import { throwIfAborted } from "./abort";
-import { MobileNetworkError, mobileProviderError } from "./errors";
+import { MobileNetworkError, mobileProviderError, WebPageError } from "./errors";
 import { type JsonRecord, parsedJson } from "./json-values";
 import { withBodyReader } from "./response-body";
 
 export interface SseListener {
   onRecord(record: JsonRecord): void;
+  /** The body has said "[DONE]". */
+  onDone(): void;
   /** Bytes have arrived, be it only a comment that keeps the connection alive. */
   onActivity(): void;
 }
@@ -62,7 +64,7 @@ class SseParser {
   /** A body that is no stream but one JSON record, by which some providers report an error. */
   private plainBody = "";
 
-  constructor(private readonly listener: Pick<SseListener, "onRecord">) {}
+  constructor(private readonly listener: Omit<SseListener, "onActivity">) {}
 
   push(piece: string): void {
     if (piece === "") return;
@@ -103,7 +105,9 @@ class SseParser {
   }
 
   private takeLine(line: string): void {
-    if (this.plainBody !== "" || (!this.hasData && line.trimStart().startsWith("{"))) {
+    const start = this.hasData ? "" : line.trimStart().slice(0, 1);
+    if (start === "<" && this.plainBody === "") throw new WebPageError();
+    if (this.plainBody !== "" || start === "{") {
       this.plainBody += line;
     } else if (line === "") this.endEvent();
     else if (line.startsWith("data:")) {
@@ -117,7 +121,9 @@ class SseParser {
     const data = this.data.trimEnd();
     this.data = "";
     this.eventLength = 0;
-    if (data === "[DONE]") this.ended = true;
-    else if (data !== "") this.listener.onRecord(parseRecord(data));
+    if (data === "[DONE]") {
+      this.ended = true;
+      this.listener.onDone();
+    } else if (data !== "") this.listener.onRecord(parseRecord(data));
   }
 }

@@ -69,7 +69,7 @@ test.each<[string, ScriptedReply, string, string, string]>([
   ["cut", { text: "O", finishReason: "length" }, "被输出上限截断", "stream", "completed"],
   ["only thought", { thinking: "嗯", text: " " }, "没有返回测试正文", "stream", "completed"],
   ["unfinished", { text: "OK", cut: "end" }, "无法识别的流式响应", "stream", "failed"],
-  ["a web page", { status: 200, body: "<html>" }, "无法识别的流式响应", "stream", "failed"],
+  ["a web page", { status: 200, body: "<html>" }, "请检查 Base URL", "stream", "failed"],
   [
     "a refusal that quotes the key",
     { status: 401, body: { error: { message: `Incorrect key: ${KEY}`, code: KEY } } },

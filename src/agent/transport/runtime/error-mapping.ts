@@ -49,6 +49,12 @@ const SERVER_RULES: readonly Rule[] = [
     message: "模型服务没有这个模型，请核对模型 ID，或从可用模型列表中选择。",
   },
   {
+    words: /leads to a web page/,
+    code: "configuration",
+    message:
+      "这个地址返回的是网页，不是模型接口。请检查 Base URL（多数服务的地址以 /v1 结尾）和 API 类型。",
+  },
+  {
     words: /malformed_function_call/,
     code: "protocol",
     message: "模型没能正确发出工具调用，请重试或换一个模型。",
