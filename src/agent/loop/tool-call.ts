@@ -2,7 +2,7 @@ import type { AssistantMessage, ToolCall } from "@/agent/transport/messages/mess
 import { validateToolArguments } from "@/agent/transport/tools/argument-validation";
 import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { textStart } from "@/domain/core/text/cut-text";
-import type { AgentContext, AgentLoopConfig } from "./config";
+import type { AgentContext, AgentLoopConfig, ToolCallHooks } from "./config";
 import type { EmitAgentEvent } from "./events";
 import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
 
@@ -10,7 +10,7 @@ import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./t
 export interface ToolBatch {
   readonly assistantMessage: AssistantMessage;
   readonly context: AgentContext;
-  readonly config: AgentLoopConfig;
+  readonly config: ToolCallHooks & Pick<AgentLoopConfig, "toolExecution">;
   readonly emit: EmitAgentEvent;
   readonly signal: AbortSignal | undefined;
 }
