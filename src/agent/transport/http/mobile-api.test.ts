@@ -174,6 +174,13 @@ test("a failure tells how long the provider asks to be left alone", async () => 
   expect(await Promise.all(waits)).toEqual([3000, 1500, undefined]);
 });
 
+test("half a character is not sent", async () => {
+  const fetch = vi.fn(fetchOf(WHOLE));
+  await eventsOf(ask(fetch, {}, {}, { role: "user", content: "雨\ud83d夜😀", timestamp: 1 }));
+  const { messages } = JSON.parse(String(fetch.mock.calls[0]?.[1]?.body));
+  expect(messages.at(-1).content).toBe("雨\ufffd夜😀");
+});
+
 test("a request that can't be made sends nothing and has one event", async () => {
   const fetch = vi.fn(fetchOf(WHOLE));
   const image = { type: "image", data: "AA==", mimeType: "image/png" } as const;

@@ -36,6 +36,10 @@ import { cancelBody } from "./response-body";
 import { readMobileSse } from "./server-sent-events";
 import { MobileStreamState } from "./stream-state";
 
+/** A paste or another model's call can hold half a character, which strict servers refuse. */
+const withoutHalfCharacters = (_key: string, value: unknown) =>
+  typeof value === "string" ? value.toWellFormed() : value;
+
 /** What one wire API does differently from the others. */
 export interface ProviderAdapter {
   request(model: Model, context: RequestContext, options: StreamOptions): ProviderRequest;
@@ -133,7 +137,7 @@ class ModelRequest {
     const request: HttpRequest = {
       method: "POST",
       headers: requestHeaders(headers, options.headers),
-      body: JSON.stringify(replacement ?? payload),
+      body: JSON.stringify(replacement ?? payload, withoutHalfCharacters),
       signal: lifetime.signal,
     };
     return { url, request };
