@@ -234,23 +234,13 @@ test.each(["短篇", "长篇"] as const)(
       await expect.poll(() => resume.length, { timeout: 30_000 }).toBe(1);
       resume.shift()?.();
     };
-    const edits = [replace("甲。", "甲下着雨。"), replace("丙。", "丙走了。")];
-    const tried = new Set<number>();
-    let step: "read" | "edit" = "edit";
-    let done = 0;
-    // An edit of a text that was typed into since the model has read it is refused: it reads again.
-    const answer = (request: RecordedRequest) => {
-      const isTaken = JSON.stringify(request.body?.messages.at(-1)).includes("已提交");
-      if (step === "edit" && tried.has(done) && isTaken) done++;
-      const edit = edits[done];
-      if (!edit) return "改好了。";
-      step = step === "edit" ? "read" : "edit";
-      if (step === "read") return call("read", {})(request);
-      if (tried.has(done)) return edit(request);
-      tried.add(done);
-      return { ...edit(request), holdUntil: pause() };
-    };
-    server.reply(...Array.from({ length: 20 }, () => answer));
+    const held = (step: ReturnType<typeof call>) => (request: RecordedRequest) => ({
+      ...step(request),
+      holdUntil: pause(),
+    });
+    // One read is enough, however much is typed between the edits.
+    const edits = [replace("甲。", "甲下着雨。"), replace("丙。", "丙走了。")].map(held);
+    server.reply(call("read", {}), ...edits, "改好了。");
     await showPage(page, "写作");
     await manuscript(page).fill("甲。\n\n乙。\n\n丙。");
     await showPage(page, "聊天");

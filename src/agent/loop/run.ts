@@ -1,9 +1,5 @@
 import { failureTexts } from "@/agent/transport/http/failure-texts";
-import type {
-  AssistantMessage,
-  SystemMessage,
-  ToolResultMessage,
-} from "@/agent/transport/messages/message";
+import type { AssistantMessage, SystemMessage } from "@/agent/transport/messages/message";
 import { getCurrentTools, getToolStateChanges } from "@/agent/transport/messages/system-messages";
 import {
   type AgentContext,
@@ -18,7 +14,7 @@ import { getDefaultStreamFn } from "./default-stream";
 import { type EmitAgentEvent, emitWholeMessage } from "./events";
 import { type AgentMessage, isFailedReply, isModelMessage, toolCallsOf } from "./messages";
 import { streamAssistantResponse } from "./stream-reply";
-import { answerToolCalls, NO_TOOL_CALLS } from "./tool-batch";
+import { type AnsweredBatch, answerToolCalls, NO_TOOL_CALLS } from "./tool-batch";
 
 /** Runs the prompts on a copy of the context, and returns all the messages that the run added. */
 export async function runAgentLoop(
@@ -88,16 +84,17 @@ class AgentRun {
     const message = await this.requestReply();
     const { context, config, newMessages, emit, signal } = this;
     const failed = isFailedReply(message);
-    const { toolResults, needsReply } = failed
+    const answered = failed
       ? NO_TOOL_CALLS
       : await answerToolCalls({ assistantMessage: message, context, config, emit, signal });
+    const { toolResults, needsReply } = answered;
     this.append(toolResults);
 
     const turn = { message, toolResults, context, newMessages };
     const action = (await config.finishTurn?.(turn, signal))?.action;
     await emit({ type: "turn_end", message, toolResults });
     if (failed || action === "end") return { turn, after: "end" };
-    this.repetitionCheck.observe(message, toolResults);
+    this.repetitionCheck.observe(message, answered);
     return { turn, after: needsReply ? "reply" : action };
   }
 
@@ -182,24 +179,41 @@ function declareToolChanges(
 }
 
 const MOST_REPEATS = 5;
+const MOST_TURNS_WITHOUT_NEWS = 15;
 
 /**
  * Ends a run whose model goes round in circles, as a weak one does when it is refused: it sends the
- * same call again, or reads the text before each attempt. A refusal need not be an error, but a call
- * that changes something has other details each time.
+ * same call again, words it a little differently, or reads the text before each attempt.
  */
 class RepetitionCheck {
-  /** How often each turn has come since the last one that was new. */
+  /** What calls have come to in this run. */
+  private readonly outcomes = new Set<string>();
+  /** How often each turn has come since the last outcome that was new. */
   private readonly counts = new Map<string, number>();
+  private turnsWithoutNews = 0;
 
-  /** Throws when the same calls have got the same results too often, and nothing new came between. */
-  observe(reply: AssistantMessage, results: readonly ToolResultMessage[]): void {
-    const calls = toolCallsOf(reply).map(({ name, arguments: given }) => [name, given]);
-    if (calls.length === 0) return;
-    const turn = JSON.stringify([calls, results.map(({ content, details }) => [content, details])]);
-    if (!this.counts.has(turn)) for (const known of this.counts.keys()) this.counts.set(known, 0);
+  /** Throws when the same has happened too often, and nothing new came between. */
+  observe(reply: AssistantMessage, { toolResults, refusals }: AnsweredBatch): void {
+    if (toolResults.length === 0) return;
+    const calls = toolCallsOf(reply);
+    const outcomes = toolResults.map((result, at) => {
+      const { toolName, content, details } = result;
+      // Another new text or summary doesn't make a refused change another one.
+      const given = refusals.has(result) ? undefined : calls[at]?.arguments;
+      // A call that changes something has other details each time.
+      return JSON.stringify([toolName, given, content, details]);
+    });
+    const isNew = (at: number) => !this.outcomes.has(outcomes[at] ?? "");
+    const isNews = toolResults.some((one, at) => isNew(at) && !one.isError && !refusals.has(one));
+    this.turnsWithoutNews = isNews ? 0 : this.turnsWithoutNews + 1;
+    if (outcomes.some((_, at) => isNew(at))) this.counts.clear();
+    for (const outcome of outcomes) this.outcomes.add(outcome);
+
+    const turn = outcomes.join();
     const count = (this.counts.get(turn) ?? 0) + 1;
     this.counts.set(turn, count);
-    if (count >= MOST_REPEATS) throw new Error(failureTexts.sameCalls);
+    if (count >= MOST_REPEATS || this.turnsWithoutNews >= MOST_TURNS_WITHOUT_NEWS) {
+      throw new Error(failureTexts.sameCalls);
+    }
   }
 }

@@ -57,19 +57,20 @@ async function openStream({ context, config, signal, streamFn }: ReplyRequest) {
 const MAX_NAME_LENGTH = 64;
 
 /**
- * Some models write "functions.read" or " read" for "read". Any other name that no tool can have is
- * replaced as well: providers refuse it when the reply is sent back.
+ * Some models write "functions.read", " read" or "READ" for "read". Any other name that no tool can
+ * have is replaced as well: providers refuse it when the reply is sent back.
  */
 function withToolNames(
   reply: AssistantMessage,
   tools: readonly AgentTool[] = [],
 ): AssistantMessage {
   if (!reply.content.some(({ type }) => type === "toolCall")) return reply;
-  const known = new Set(tools.map(({ name }) => name));
+  const names = new Map(tools.map(({ name }) => [name.toLowerCase(), name]));
   const content = reply.content.map((block) => {
-    if (block.type !== "toolCall" || known.has(block.name)) return block;
+    if (block.type !== "toolCall") return block;
     const words = block.name.split(/[^\w-]+/).filter(Boolean);
-    const name = words.findLast((word) => known.has(word)) ?? words.join("_");
+    const known = words.flatMap((word) => names.get(word.toLowerCase()) ?? []);
+    const name = known.at(-1) ?? words.join("_");
     return { ...block, name: name.slice(0, MAX_NAME_LENGTH) || "unknown" };
   });
   return { ...reply, content };

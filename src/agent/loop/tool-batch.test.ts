@@ -52,11 +52,11 @@ test("a call whose arguments can't be read runs no tool, not even one that needs
 });
 
 test("a tool is found under the names that models make of its own", async () => {
-  const names = ["functions.read", " read\n", "default_api:read", "读 取", "", "写"];
+  const names = ["functions.read", " read\n", "default_api:Read", "READ", "读 取", "", "写"];
   const calls = names.map((name, at) => ({ name, id: `${at}` }));
   const { agent } = scriptedAgent([callsReply(calls), "done"], { tools: [testTool("read")] });
   await agent.prompt("go");
-  expect(resultsOf(agent).slice(0, 3)).toEqual(["toolResult: 0", "toolResult: 1", "toolResult: 2"]);
+  expect(resultsOf(agent).slice(0, 4)).toEqual([0, 1, 2, 3].map((id) => `toolResult: ${id}`));
   // A provider would refuse any other characters in the history.
   const sent = defaultConvertToLlm(agent.state.messages).flatMap(toolCallsOf);
   for (const { name } of sent) expect(name).toMatch(/^[\w-]{1,64}$/);
@@ -85,6 +85,28 @@ test("calls that take turns and bring nothing new end the run as well", async ()
   expect(model.state.callCount).toBe(26);
   expect(agent.state.errorMessage).toBeDefined();
 });
+
+test.each([
+  ["in the same words", () => "没有找到：门", 5],
+  ["in other words each time", (n: number) => `没有找到：${n}`, 15],
+  ["with a success now and then", (n: number) => (n % 10 === 9 ? "" : `没有找到：${n}`), 40],
+])(
+  "a model that words a refused change anew, refused %s, is stopped when nothing comes of it",
+  async (_, refusal, turns) => {
+    const replies = Array.from({ length: 39 }, (_, n) =>
+      callsReply([{ name: "a", id: `${n}`, arguments: { n } }]),
+    );
+    const tool = testTool("a", {
+      async execute(id) {
+        const text = refusal(Number(id));
+        return { ...toolText(text || id), isRefusal: text !== "" };
+      },
+    });
+    const { agent, model } = scriptedAgent([...replies, "done"], { tools: [tool] });
+    await agent.prompt("go");
+    expect(model.state.callCount).toBe(turns);
+  },
+);
 
 test.each(["sequential", "parallel"] as const)(
   "no call of a cut reply runs (%s), and the model is asked again",

@@ -16,20 +16,28 @@ export interface AnsweredBatch {
   /** In the order of the calls. */
   readonly toolResults: readonly ToolResultMessage[];
   readonly needsReply: boolean;
+  /** Those of the results that refuse a change. */
+  readonly refusals: ReadonlySet<ToolResultMessage>;
 }
 
 interface Answer {
   readonly message: ToolResultMessage;
   readonly terminate: boolean;
+  readonly isRefusal: boolean;
 }
 
-export const NO_TOOL_CALLS: AnsweredBatch = { toolResults: [], needsReply: false };
+export const NO_TOOL_CALLS: AnsweredBatch = {
+  toolResults: [],
+  needsReply: false,
+  refusals: new Set(),
+};
 
 export async function answerToolCalls(batch: ToolBatch): Promise<AnsweredBatch> {
   const answers = await strategyFor(batch)(toolCallsOf(batch.assistantMessage), batch);
   return {
     toolResults: answers.map(({ message }) => message),
     needsReply: answers.some(({ terminate }) => !terminate),
+    refusals: new Set(answers.flatMap(({ message, isRefusal }) => (isRefusal ? message : []))),
   };
 }
 
@@ -104,7 +112,7 @@ async function emitEnd(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promise<
 
 async function emitAnswer(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promise<Answer> {
   const { toolCall, result, ...status } = outcome;
-  const { content = [], details, usage, terminate = false } = result;
+  const { content = [], details, usage, terminate = false, isRefusal = false } = result;
   const message: ToolResultMessage = {
     role: "toolResult",
     toolCallId: toolCall.id,
@@ -116,5 +124,5 @@ async function emitAnswer(outcome: ToolCallOutcome, emit: EmitAgentEvent): Promi
     timestamp: Date.now(),
   };
   await emitWholeMessage(emit, message);
-  return { message, terminate };
+  return { message, terminate, isRefusal };
 }

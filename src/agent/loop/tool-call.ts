@@ -4,7 +4,7 @@ import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentContext, AgentLoopConfig, ToolCallHooks } from "./config";
 import type { EmitAgentEvent } from "./events";
-import { type AgentTool, type AgentToolResult, createErrorToolResult } from "./tool";
+import { type AgentTool, type AgentToolResult, createErrorToolResult, RefusedChange } from "./tool";
 
 /** The reply whose calls are run, and what they run in. */
 export interface ToolBatch {
@@ -74,7 +74,7 @@ export async function executePreparedToolCall(
   { toolCall, tool, args }: PreparedToolCall,
   batch: ToolBatch,
 ): Promise<ToolCallOutcome> {
-  const { emit, signal } = batch;
+  const { assistantMessage, emit, signal } = batch;
   const names = namesOf(toolCall);
   const updates: Promise<void>[] = [];
   let settled = false;
@@ -94,7 +94,7 @@ export async function executePreparedToolCall(
   const startedAt = performance.now();
   let outcome: ToolCallOutcome;
   try {
-    const result = await tool.execute(names.toolCallId, args, signal, report);
+    const result = await tool.execute(names.toolCallId, args, signal, report, assistantMessage);
     outcome = { toolCall, result, isError: result.isError === true };
   } catch (failure) {
     outcome = failedOutcome(toolCall, failure);
@@ -141,7 +141,8 @@ function overridden(result: AgentToolResult, override: Partial<AgentToolResult>)
 
 export function failedOutcome(toolCall: ToolCall, failure: unknown): ToolCallOutcome {
   const text = failure instanceof Error ? failure.message : String(failure);
-  return { toolCall, result: createErrorToolResult(text), isError: true };
+  const isRefusal = failure instanceof RefusedChange;
+  return { toolCall, result: { ...createErrorToolResult(text), isRefusal }, isError: true };
 }
 
 /** As events name a call. */

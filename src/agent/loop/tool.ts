@@ -1,4 +1,5 @@
 import type {
+  AssistantMessage,
   ImageContent,
   TextContent,
   ToolDeclaration,
@@ -12,12 +13,16 @@ export interface AgentTool<Arguments = unknown, Details = unknown> extends ToolD
   readonly prepareArguments?: (raw: unknown) => unknown;
   /** Makes all calls of a reply that calls this tool run one after the other. */
   readonly executionMode?: "sequential";
-  /** The id is unique within the agent's transcript; the arguments fit `parameters`. */
+  /**
+   * The id is unique within the agent's transcript; the arguments fit `parameters`. All calls of one
+   * reply get that very reply.
+   */
   execute(
     toolCallId: string,
     args: Arguments,
     signal?: AbortSignal,
     onUpdate?: (partialResult: AgentToolResult<Details>) => void,
+    reply?: AssistantMessage,
   ): Promise<AgentToolResult<Details>>;
 }
 
@@ -27,10 +32,17 @@ export interface AgentToolResult<Details = unknown> {
   /** For the app. */
   readonly details: Details;
   readonly isError?: boolean | undefined;
+  /** The call was to change something and has not, for the reason that the content gives. */
+  readonly isRefusal?: boolean | undefined;
   readonly usage?: Usage | undefined;
   /** When every result of a reply says so, the model is not asked again. */
   readonly terminate?: boolean | undefined;
   readonly structuredContent?: unknown;
+}
+
+/** What a tool throws when it was to change something and has not. */
+export class RefusedChange extends Error {
+  override readonly name = "RefusedChange";
 }
 
 export function createErrorToolResult(text: string): AgentToolResult {

@@ -11,6 +11,7 @@ export function interceptedExecutor(
     execute: intercept((toolCallId, params, signal) =>
       executor.execute(toolCallId, params, signal),
     ),
+    startReply: () => executor.startReply(),
     fork: () => interceptedExecutor(executor.fork(), intercept),
     consumeProposal: (toolCallId) => executor.consumeProposal(toolCallId),
     failedSaves: () => executor.failedSaves(),

@@ -131,6 +131,37 @@ describe.each(WORKS)("in a %s work", (work) => {
     expect([app.proposals, await app.storedText()]).toEqual([[], "雨。雨。风。"]);
   });
 
+  test("while the author writes on, the agent can still replace sentences", async () => {
+    const app = await appWithText(work, "天很晴。\n\n他推开门。");
+    await runScript(app, "auto", function* (context) {
+      const { open } = toolsFor(work, context);
+      yield ["read", open];
+      for (const [from, to] of [
+        ["天很晴", "下雨了"],
+        ["推开", "关上"],
+      ] as const) {
+        app.state.updateDocument(`${app.state.document}\n\n灯亮着。`);
+        expect(yield ["edit", { ...open, ...replacing(from, to) }]).toContain("已提交自动保存");
+      }
+    });
+    expect(app.state.document).toBe("下雨了。\n\n他关上门。\n\n灯亮着。\n\n灯亮着。");
+    expect(new Set(statuses(app))).toEqual(new Set(["applied"]));
+  });
+
+  test("a repeated change is made once, and the author still gets a sentence twice", async () => {
+    const app = await appWithText(work, "天很晴。他推开门。");
+    await runScript(app, "auto", function* (context) {
+      const { open } = toolsFor(work, context);
+      const addition = { ...open, ...replacing("他推开门。", "他推开门。灯亮着。") };
+      yield ["read", open];
+      expect(yield ["edit", addition]).toContain("已提交自动保存");
+      const again = yield ["edit", { ...addition, summary: "再试一次" }];
+      expect(again).toMatch(/^无需修改：本轮已经做过这项修改/);
+      yield ["edit", { ...open, ...replacing("灯亮着。", "灯亮着。灯亮着。") }];
+    });
+    expect(await app.storedText()).toBe("天很晴。他推开门。灯亮着。灯亮着。");
+  });
+
   test("the run hears of an automatic save that the author's typing has stopped, once", async () => {
     const app = await appWithText(work, "天很晴。他推开门。");
     const results = await runScript(app, "auto", function* (context) {

@@ -45,8 +45,8 @@ export interface AgentWorkspacePort {
    * run goes on, so every answer may be another.
    */
   candidate(work: RunWork): Promise<WorkCandidate>;
-  /** The run's proposals that were accepted and could not be saved. They wait for the author. */
-  failedProposals(work: RunWork): Promise<readonly AgentProposal[]>;
+  /** The run's proposals that the author refused, or accepted and that could not be saved. */
+  withdrawnProposals(work: RunWork): Promise<readonly AgentProposal[]>;
 }
 
 export type ToolIntentOf<Tool extends WritingAgentToolName> = Extract<

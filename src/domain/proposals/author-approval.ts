@@ -11,15 +11,19 @@ import type { AgentProposal } from "./proposal";
 const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/u;
 
 /** Whether nothing to read is left of a text. */
+export function leavesNothingToRead(before: string, after: string): boolean {
+  return READABLE.test(before) && !READABLE.test(after);
+}
+
 export function emptiesText({
   target,
   beforeContent,
   finalContent,
 }: Pick<AgentProposalDocumentWrite, "target" | "beforeContent" | "finalContent">) {
-  const hasWords = (text: string) => READABLE.test(bookDocumentBody(target, text));
+  const body = (text: string) => bookDocumentBody(target, text);
   // A model that sends back the heading alone leaves out the line feeds of a generated one.
   const result = `${finalContent.trim()}\n\n`;
-  return beforeContent !== null && hasWords(beforeContent) && !hasWords(result);
+  return beforeContent !== null && leavesNothingToRead(body(beforeContent), body(result));
 }
 
 /**
@@ -36,7 +40,7 @@ export function buildsOnWaitingProposal(proposal: AgentProposal, work: WorkCandi
 }
 
 /** Of the texts and records that a proposal changes, or vouches for in the ledger. */
-function editedLanes({ operations, documentWrites }: AgentProposal): readonly string[] {
+export function editedLanes({ operations, documentWrites }: AgentProposal): readonly string[] {
   const targets = operations.flatMap((operation) =>
     operation.kind === "continuity-commit"
       ? operation.chapterIds.map((id) => chapterTarget(id, "body"))

@@ -131,12 +131,16 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
     return this.options.candidates.load(work);
   }
 
-  async failedProposals(work: RunWork): Promise<readonly AgentProposal[]> {
+  async withdrawnProposals(work: RunWork): Promise<readonly AgentProposal[]> {
     const { projectId, workspaceType, runId } = work;
-    const { proposals } = await this.options.proposals.select(workspaceType, projectId);
-    return proposals.filter(
-      (one) => one.runId === runId && (one.status === "conflict" || one.status === "error"),
+    const isWithdrawn = (one: Pick<AgentProposal, "runId" | "status">) =>
+      one.runId === runId && ["rejected", "conflict", "error"].includes(one.status);
+    const { proposals } = await this.options.proposals.select(
+      workspaceType,
+      projectId,
+      isWithdrawn,
     );
+    return proposals.filter(isWithdrawn);
   }
 
   private async readTarget(

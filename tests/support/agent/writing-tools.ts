@@ -78,6 +78,7 @@ function stagingExecutor(intents: WritingAgentToolIntent[]): WritingAgentToolExe
       if (!("summary" in intent)) return plainResult("结果");
       return { content: "已提交", details: { schemaVersion: 1, kind: "proposal", ...staged } };
     },
+    startReply() {},
     consumeProposal: () => proposal,
     failedSaves: async () => [],
     fork: () => stagingExecutor(intents),

@@ -1,3 +1,9 @@
+import {
+  alreadyMade,
+  type EarlierTexts,
+  goesToAndFro,
+  repeatsAddition,
+} from "@/agent/toolkit/repeated-changes";
 import { overwriteRefusal } from "@/agent/writing/prompts/tool-texts";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { validateScriptBodyContent } from "@/domain/agent/script-check";
@@ -12,6 +18,8 @@ import type { ReadStatus } from "./work-view";
 export interface TextEdit {
   readonly change: Exclude<AgentEditChange, { readonly mode: "metadata" }>;
   readonly allowOverwrite: boolean;
+  /** Those of the target. */
+  readonly earlierTexts: EarlierTexts;
 }
 
 /** The new text, or what the model must do before it can have it. */
@@ -20,31 +28,51 @@ export type EditedText = { readonly content: string } | { readonly refusal: stri
 const QUOTE_MAX_LENGTH = 80;
 
 export function editText(
-  { target, title, content }: AgentReadResult,
+  current: AgentReadResult,
   readStatus: ReadStatus,
-  { change, allowOverwrite }: TextEdit,
+  { change, allowOverwrite, earlierTexts }: TextEdit,
 ): EditedText {
-  const body = bookDocumentBody(target, content);
+  const body = bookDocumentBody(current.target, current.content);
   const hasText = /\S/.test(body);
-  if (hasText && readStatus !== "read") {
-    const reason = readStatus === "changed" ? TEXT_CHANGED : "";
-    return { refusal: `未修改：请先用 read 完整读取「${title}」。${reason}` };
-  }
-  if (change.mode === "replace") return applyReplacements(body, change.replacements);
-  if (hasText && !allowOverwrite) {
+  const replaces = change.mode === "replace";
+  const isKnown = readStatus === "read" || (replaces && QUOTABLE.has(readStatus));
+  if (hasText && !isKnown) return { refusal: readFirst(current, readStatus) };
+  if (!replaces && hasText && !allowOverwrite && change.content !== body) {
     const existing = countWritingContentCharacters(body);
     return { refusal: overwriteRefusal(existing, countWritingContentCharacters(change.content)) };
   }
-  return { content: change.content };
+  const edited = replaces
+    ? applyReplacements(body, change.replacements, earlierTexts)
+    : { content: change.content };
+  const repeats = "content" in edited && goesToAndFro(edited.content, earlierTexts);
+  return repeats ? { refusal: alreadyMade(current.title) } : edited;
+}
+
+/** A quotation must stand exactly once in today's text, whatever else has changed there. */
+const QUOTABLE: ReadonlySet<ReadStatus> = new Set(["arriving", "changed"]);
+
+function readFirst({ target, title }: AgentReadResult, readStatus: ReadStatus): string {
+  // Without it, `read` answers with the text of the latest commit.
+  const address = "chapterId" in target && target.chapterId ? "（带上同一个 chapter_id）" : "";
+  return `未修改：请先用 read 完整读取「${title}」${address}。${REASONS[readStatus] ?? ""}`;
 }
 
 const TEXT_CHANGED =
   "它的当前内容与你上次读到或提交的不同：之前的提案被拒绝或未能保存，或者内容另有改动。";
 
+const REASONS: Partial<Record<ReadStatus, string>> = {
+  arriving: "同一条回复里的 read 结果你还没有看到，看到之后再提交全文。",
+  changed: TEXT_CHANGED,
+  withdrawn: TEXT_CHANGED,
+};
+
+const HOW_TO_REPEAT = "用户确实要同一段文字再出现一次时，把文中已有的那一段也写进 original_text。";
+
 /** Each replacement works on the result of the ones before it, and must match exactly once. */
 function applyReplacements(
   body: string,
   replacements: readonly AgentTextReplacement[],
+  earlierTexts: EarlierTexts,
 ): EditedText {
   let content = body;
   for (const { originalText, replacementText } of replacements) {
@@ -60,6 +88,9 @@ function applyReplacements(
     }
     // Not `replace`, which would expand "$&" in the new text.
     const replacement = withLineEndsOf(content, replacementText);
+    if (repeatsAddition(content, { start, end }, replacement, earlierTexts)) {
+      return { refusal: alreadyMade(quote, HOW_TO_REPEAT) };
+    }
     content = [content.slice(0, start), replacement, content.slice(end)].join("");
   }
   return { content };

@@ -14,6 +14,8 @@ export interface WritingAgentToolExecutor {
   ): Promise<WritingAgentToolResult>;
   /** For a subagent: it sees the run's staged changes, but must read for itself before editing. */
   fork(): WritingAgentToolExecutor;
+  /** The model's next reply begins: it has seen what it asked for in the one before. */
+  startReply(): void;
   /** The proposal that a tool call staged, once. */
   consumeProposal(toolCallId: string): AgentProposal | null;
   /** What this agent was told is being saved, and could not be: each once. */

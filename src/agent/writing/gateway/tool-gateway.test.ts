@@ -41,8 +41,10 @@ async function openWork(
   const proposals: AgentProposal[] = [];
   let calls = 0;
   const toolsOf = (executor: AgentToolGatewayV1) => {
-    const call = async (intent: object) => {
+    /** Each is a reply of its own, unless it goes on with the last one. */
+    const call = async (intent: object, inSameReply = false) => {
       calls += 1;
+      if (!inSameReply) executor.startReply();
       const id = `call_${calls}`;
       const { content } = await executor.execute(id, intent, stop.signal);
       const proposal = executor.consumeProposal(id);
@@ -196,20 +198,50 @@ describe("in a book", () => {
     expect(await stored()).toBe("雨停了。她关上窗。");
   });
 
-  test("a saved change needs no new read, unless the author has typed since", async () => {
-    const { read, replace, approve, authorTypes, body, stored } = await openBook("short", "auto");
+  test("while the author writes on, sentences can be replaced, but not the whole text", async () => {
+    const { read, write, replace, approve, authorTypes, body, stored } = await openBook(
+      "short",
+      "auto",
+    );
     await read(body);
-    await replace(body, "雨", "雪");
-    await approve();
-    await replace(body, "她", "他");
-    await approve();
+    for (const [from = "", to = ""] of ["雨雪", "她他", "门窗"]) {
+      expect(await replace(body, from, to)).toMatch(/^已提交/);
+      await approve();
+      await authorTypes(`${await stored()}灯亮着。`);
+      expect(await write(body, "天亮了。", true)).toMatch(READ_FIRST);
+    }
+    expect(await replace(body, "灯亮", "灯灭")).toContain("出现多次");
+    expect(await stored()).toBe("雪停了。他推开窗。灯亮着。灯亮着。灯亮着。");
+    await read(body);
+    expect(await write(body, "天亮了。", true)).toMatch(/^已提交/);
+  });
 
-    await authorTypes(`${await stored()}灯亮着。`);
-    expect(await replace(body, "门", "窗")).toMatch(READ_FIRST);
+  test("who reads and replaces the whole text in one reply has not seen it", async () => {
+    const { call, read, write, replace, body } = await openBook();
+    const change = { mode: "rewrite", content: "天亮了。" };
+    const rewrite = { tool: "edit", target: body, summary: "重写", change, allowOverwrite: true };
     await read(body);
-    await replace(body, "门", "窗");
-    await approve();
-    expect(await stored()).toBe("雪停了。他推开窗。灯亮着。");
+    expect(await call(rewrite, true)).toMatch(/^未修改：请先用 read .*同一条回复/);
+    expect(await replace(body, "雨", "雪")).toMatch(/^已形成待审提案/);
+    expect(await write(body, "天亮了。", true)).toMatch(/^已形成待审提案/);
+  });
+
+  test("a change that the run has made is not made again, by a fork neither", async () => {
+    const { read, write, replace, reject, fork, body, proposals } = await openBook();
+    const ALREADY_MADE = /^无需修改：本轮已经做过这项修改/;
+    const member = fork();
+    await read(body);
+    await replace(body, "推开门。", "推开门。灯灭了。");
+    expect(await replace(body, "推开门。", "推开门。灯灭了。")).toMatch(ALREADY_MADE);
+    await member.read(body);
+    expect(await member.replace(body, "她推开门。", "她推开门。灯灭了。")).toMatch(ALREADY_MADE);
+    expect(await write(body, "雨停了。她推开门。灯灭了。")).toMatch(/^无需修改：.*现有文本相同/);
+    expect(proposals).toHaveLength(1);
+
+    await reject();
+    expect(await replace(body, "推开门。", "推开门。灯灭了。")).toMatch(READ_FIRST);
+    await read(body);
+    expect(await replace(body, "推开门。", "推开门。灯灭了。")).toMatch(/^已形成待审提案/);
   });
 
   test("an edit succeeds when the one before it is approved just ahead of its staging", async () => {
@@ -357,6 +389,17 @@ describe("in a novel", () => {
     expect(await read(body)).toMatch(/雨停了。$/);
   });
 
+  test("a repeated call creates no second object, unless the first was rejected", async () => {
+    const { create, reject, proposals } = await openNovel();
+    const volume = (id: string, title: string) => create(id, "volume", { title }, `${id}的概要`);
+    await volume("volume_1", "潮");
+    expect(await volume("volume_2", "潮")).toMatch(/^无需修改：.*（id=volume_1）/);
+    expect(await volume("volume_3", "汐")).toMatch(/^已形成待审提案/);
+    await reject(0);
+    expect(await volume("volume_4", "潮")).toMatch(/^已形成待审提案/);
+    expect(proposals).toHaveLength(3);
+  });
+
   test("accepting or rejecting later changes hides no earlier one", async () => {
     const { create, list, read, write, edit, remove, approve, reject } = await openNovel();
     await create("event_storm", "story_event", { title: "风暴" });
@@ -396,7 +439,7 @@ describe("in a novel", () => {
         await read(text);
         expect(await write(text, blank, true)).toMatch(/^已形成待审提案/);
         await approve();
-        await write(text, "她回到岛上。", true);
+        await write(text, `她回到岛上。${blank}`, true);
         await approve();
       }
     }
@@ -466,6 +509,10 @@ describe("in a novel", () => {
     expect(await read(profile)).toMatch(/^林早 · 核心档案（.*\nname: 林早/);
     expect(await rename("林早")).toBe("无需修改：人物信息和类型归属未变化。");
     expect(proposals).toHaveLength(2);
+    for (const name of ["林晚", "林早", "林晚"]) {
+      expect(await rename(name)).toMatch(/^已形成待审提案/);
+    }
+    expect(await rename("林早")).toMatch(/^无需修改：本轮已经做过这项修改/);
   });
 });
 

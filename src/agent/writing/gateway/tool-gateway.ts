@@ -1,7 +1,8 @@
+import { alreadyMade } from "@/agent/toolkit/repeated-changes";
 import { isAutoApproval } from "@/agent/writing/prompts/approval";
 import { renderLongList } from "@/domain/agent/reads/long-list";
 import type { AgentApprovalMode } from "@/domain/agent/run-request";
-import { agentTargetLane } from "@/domain/agent/targets";
+import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
 import { stagedProposalContentTargets } from "@/domain/agent/tools/content-counts";
 import {
   toolIntentBelongsToWorkspace,
@@ -28,10 +29,13 @@ import {
 } from "@/domain/novels/index-records/public-meta";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
+import { isLongCandidate } from "@/domain/proposals/candidate";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
+import { longObjectNames } from "@/domain/proposals/object-names";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { assertRunning, whileRunning } from "./assert-running";
 import { checkScreenplay, editText, isScriptBody } from "./edit-text";
+import { MadeChanges, type NovelCreation } from "./made-changes";
 import { listResult, noOpResult, proposalResult, readResult, resourceResult } from "./results";
 import type { WritingAgentToolExecutor } from "./tool-executor";
 import { WorkView } from "./work-view";
@@ -46,6 +50,7 @@ export interface ToolGatewayOptions extends RunWork {
 interface RunState {
   hasProposed: boolean;
   readonly materialRevisions: Map<string, string>;
+  readonly made: MadeChanges;
 }
 
 interface ToolCall {
@@ -66,6 +71,7 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     private readonly run: RunState = {
       hasProposed: false,
       materialRevisions: new Map(options.materialRevisions),
+      made: new MadeChanges(),
     },
   ) {
     this.view = new WorkView(port, options, run);
@@ -88,10 +94,17 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
     return proposal;
   }
 
+  startReply(): void {
+    this.view.startReply();
+  }
+
   async failedSaves(): Promise<readonly AgentProposal[]> {
     if (this.beingSaved.size === 0) return [];
-    const failed = await this.port.failedProposals(this.options).catch(() => []); // told later
-    return failed.filter(({ id }) => this.beingSaved.delete(id));
+    const withdrawn = await this.port.withdrawnProposals(this.options).catch(() => []); // told later
+    return withdrawn.filter(
+      ({ id, status }) =>
+        (status === "conflict" || status === "error") && this.beingSaved.delete(id),
+    );
   }
 
   private async dispatch(
@@ -161,25 +174,54 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   }
 
   private create(intent: ToolIntentOf<"create">, call: ToolCall) {
+    if (intent.entity === "long_object") return this.createOnce(intent, call);
     if (intent.entity !== "draft_section") return this.stage(intent, call);
     const { workspaceType } = intent;
     const warnings = workspaceType === "script" ? checkScreenplay(intent.initialContent ?? "") : [];
     return this.stage(intent, call, [], warnings);
   }
 
+  /** A novel may have objects of the same title, but a repeated call is no wish for a second one. */
+  private async createOnce(intent: NovelCreation, call: ToolCall) {
+    const { made } = this.run;
+    const twin = made.createdBefore(intent);
+    if (twin && (await this.hasObject(twin))) return noOpResult(alreadyCreated(twin.id));
+    const result = await this.stage(intent, call);
+    const [creation] = this.proposalByToolCall.get(call.id)?.operations ?? [];
+    if (creation?.kind === "create") made.noteCreation(intent, creation.target);
+    return result;
+  }
+
+  /** The author may have refused a new object, or the run deleted it. */
+  private async hasObject({ kind, id }: WritingAgentTarget): Promise<boolean> {
+    const candidate = await this.port.candidate(this.options);
+    return (
+      isLongCandidate(candidate) && longObjectNames(candidate.structure)(kind, id) !== undefined
+    );
+  }
+
   private async edit(intent: ToolIntentOf<"edit">, call: ToolCall) {
     const { target, change, allowOverwrite = false } = intent;
     if (change.mode === "metadata") return this.editMetadata(intent, call);
     const current = await this.view.inspect(target, call.signal);
-    const edited = editText(current, this.view.readStatus(current), { change, allowOverwrite });
+    const earlierTexts = this.run.made.earlierTexts(target);
+    const edit = { change, allowOverwrite, earlierTexts };
+    const edited = editText(current, await this.view.readStatus(current), edit);
     if ("refusal" in edited) return noOpResult(edited.refusal);
+    if (edited.content === current.content && !intent.longMeta) {
+      return noOpResult(sameText(current.title));
+    }
     const warnings = isScriptBody(target) ? checkScreenplay(edited.content) : [];
     return this.stage(intent, call, [preparedWrite(current, edited.content)], warnings);
   }
 
   private async editMetadata(intent: ToolIntentOf<"edit">, call: ToolCall) {
+    const { made } = this.run;
+    if (made.repeatsMetadataEdit(intent)) return noOpResult(alreadyMade(intent.target.id));
     try {
-      return await this.stage(intent, call);
+      const result = await this.stage(intent, call);
+      made.noteMetadataEdit(intent);
+      return result;
     } catch (failure) {
       if (isUnchangedMetadata(failure)) return noOpResult(failure.message);
       throw failure;
@@ -241,8 +283,10 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
       );
     const writes = [...proposal.documentWrites, ...recordWrites];
     if (intent.tool !== "create") {
-      for (const { target, finalContent } of writes) this.view.markSeen(target, finalContent);
+      const isWholeText = intent.tool !== "edit" || intent.change.mode === "rewrite";
+      for (const write of writes) this.view.markWritten(write, isWholeText);
     }
+    for (const write of prepared) this.run.made.noteWrite(write);
     this.proposalByToolCall.set(toolCallId, proposal);
     const savesItself =
       isAutoApproval(approvalMode) && !proposal.impactPreview.requiresManualApproval;
@@ -253,11 +297,19 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   }
 }
 
+function sameText(title: string): string {
+  return `无需修改：提交的内容与「${title}」的现有文本相同，不要重复提交；没有其他修改时请直接结束。`;
+}
+
 function assertBelongsToRun(intent: WritingAgentToolIntent, run: ToolGatewayOptions): void {
   if (toolIntentBelongsToWorkspace(intent, run.workspaceType)) return;
   const isCreate = intent.tool === "create";
   const message = isCreate ? "创建类型不属于当前作品。" : "工具目标不属于当前作品。";
   throw new QuillmereError("configuration", message);
+}
+
+function alreadyCreated(id: string): string {
+  return `无需修改：本轮已经新建过这个对象（id=${id}），不要重复新建；没有其他修改时请直接结束。用户确实还要一个时，换一个标题再新建，没有标题的换一段内容。`;
 }
 
 function preparedWrite(current: AgentReadResult, finalContent: string): AgentProposalDocumentWrite {

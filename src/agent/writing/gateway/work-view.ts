@@ -9,6 +9,7 @@ import {
   type LongRecordTarget,
   longRecordContent,
 } from "@/domain/novels/index-records/records";
+import { editedLanes } from "@/domain/proposals/author-approval";
 import {
   isLongCandidate,
   type LongCandidate,
@@ -17,14 +18,18 @@ import {
   writesTo,
   writtenText,
 } from "@/domain/proposals/candidate";
-import { operationTargets } from "@/domain/proposals/changes";
+import { type AgentProposalDocumentWrite, operationTargets } from "@/domain/proposals/changes";
 import { locateLongTarget } from "@/domain/proposals/planning/long/locations";
 import { whileRunning } from "./assert-running";
 import { readWholeDraft, renderDraftDirectory, type StagedDraft } from "./staged-draft";
 import { unsavedText, type ViewedText } from "./unsaved-text";
 
-/** Whether an agent knows a target's text well enough to change it. */
-export type ReadStatus = "read" | "unread" | "changed";
+/**
+ * What an agent knows of a target's present text. "arriving": it has asked for it in the reply whose
+ * calls are running. "changed": somebody has written in it since. "withdrawn": a change that the
+ * agent takes for made was refused or not saved.
+ */
+export type ReadStatus = "read" | "unread" | "arriving" | "changed" | "withdrawn";
 
 const FROM_PROPOSALS = ["候选内容来自同轮未落盘提案。"];
 
@@ -37,9 +42,13 @@ export class WorkView {
   private readonly evidenceByLane = new Map<string, AgentReadResult>();
   /** The text that the model last read or wrote, by lane. */
   private readonly seenByLane = new Map<string, string>();
+  /** What was read for the reply whose calls are running. The model gets it with their results. */
+  private readonly arrivingByLane = new Map<string, string>();
+  /** How many changes of a text had been withdrawn when it was last read, by lane. */
+  private readonly withdrawnByLane = new Map<string, number>();
 
   constructor(
-    private readonly port: Pick<AgentWorkspacePort, "read" | "candidate">,
+    private readonly port: Pick<AgentWorkspacePort, "read" | "candidate" | "withdrawnProposals">,
     private readonly work: RunWork,
     /** Whether the run has proposed anything. Without it the work is as it is stored. */
     private readonly run: { readonly hasProposed: boolean },
@@ -72,7 +81,12 @@ export class WorkView {
       target.kind === "draft"
         ? await this.readDraft(target, includeAllSections, candidate, signal)
         : await this.readText(target, candidate, signal);
-    for (const seen of completeTexts(text)) this.markSeen(seen.target, seen.content);
+    const withdrawn = await this.withdrawnLanes();
+    for (const { target: seen, content } of completeTexts(text)) {
+      const lane = agentTargetLane(seen);
+      this.arrivingByLane.set(lane, content);
+      this.withdrawnByLane.set(lane, countOf(lane, withdrawn));
+    }
     return candidate && isLongCandidate(candidate) && target.kind === "character"
       ? { ...text, metadataLines: longCharacterMetadataLines(candidate.structure, target.id) }
       : text;
@@ -89,14 +103,39 @@ export class WorkView {
     if (!this.evidenceByLane.has(agentTargetLane(target))) throw incompleteRead();
   }
 
-  markSeen(target: WritingAgentTarget, content: string): void {
-    this.seenByLane.set(agentTargetLane(target), content);
+  /** The model has answered to the results of its last reply. */
+  startReply(): void {
+    for (const [lane, text] of this.arrivingByLane) this.seenByLane.set(lane, text);
+    this.arrivingByLane.clear();
   }
 
-  readStatus({ target, content }: AgentReadResult): ReadStatus {
-    const seen = this.seenByLane.get(agentTargetLane(target));
-    if (seen === undefined) return "unread";
-    return seen === content ? "read" : "changed";
+  /** Who knew the text before a change knows the one after it, and so does who wrote all of it. */
+  markWritten(
+    { target, beforeContent, finalContent }: AgentProposalDocumentWrite,
+    isWholeText: boolean,
+  ): void {
+    const lane = agentTargetLane(target);
+    if (isWholeText || this.seenByLane.get(lane) === beforeContent) {
+      this.seenByLane.set(lane, finalContent);
+    }
+    if (this.arrivingByLane.get(lane) === beforeContent)
+      this.arrivingByLane.set(lane, finalContent);
+  }
+
+  async readStatus({ target, content }: AgentReadResult): Promise<ReadStatus> {
+    const lane = agentTargetLane(target);
+    const seen = this.seenByLane.get(lane);
+    if (seen === content) return "read";
+    const arriving = this.arrivingByLane.get(lane);
+    if (arriving === content) return "arriving";
+    if (seen === undefined && arriving === undefined) return "unread";
+    const withdrawn = countOf(lane, await this.withdrawnLanes());
+    return withdrawn === (this.withdrawnByLane.get(lane) ?? 0) ? "changed" : "withdrawn";
+  }
+
+  private async withdrawnLanes(): Promise<readonly string[]> {
+    if (!this.run.hasProposed) return [];
+    return (await this.port.withdrawnProposals(this.work)).flatMap(editedLanes);
   }
 
   private async readDraft(
@@ -186,6 +225,10 @@ function assertHasFile({ structure }: LongCandidate, target: WritingAgentTarget)
   if (target.kind !== "chapter" && target.kind !== "character") return;
   if (!findLongObject(structure, target.kind, target.id)) return;
   if (locateLongTarget(structure, target).kind === "unsupported") throw missingLongDocument(target);
+}
+
+function countOf(lane: string, lanes: readonly string[]): number {
+  return lanes.filter((one) => one === lane).length;
 }
 
 function completeTexts(result: AgentReadResult): readonly AgentReadResult[] {

@@ -3,8 +3,10 @@ import {
   emptyToolArgumentsDiagnostic,
   guardEmptyToolArguments,
 } from "@/agent/toolkit/empty-arguments";
+import { markingRefusals } from "@/agent/toolkit/refusals";
+import { tellingOfReplies } from "@/agent/toolkit/reply-starts";
 import type { WritingAgentToolExecutor } from "@/agent/writing/gateway/tool-executor";
-import type { WritingAgentToolName } from "@/domain/agent/tools/names";
+import { agentToolsOfKind } from "@/domain/agent/tools/names";
 import { isRecord } from "@/domain/core/is-record";
 import { renderFailedSaves } from "@/domain/proposals/settlements";
 import type { BookToolState } from "./book/state";
@@ -12,15 +14,10 @@ import { createKilnBookWritingAgentTools } from "./book/tools";
 import type { ToolRunContext, WritingToolHost } from "./execution";
 import { createKilnLongWritingAgentTools } from "./long/tools";
 
+const CHANGING_TOOLS = agentToolsOfKind("write");
+
 /** Those whose arguments name objects of the work. */
-const WORK_TOOLS: ReadonlySet<string> = new Set<WritingAgentToolName>([
-  "list",
-  "read",
-  "create",
-  "edit",
-  "delete",
-  "propose_continuity_commit",
-]);
+const WORK_TOOLS: ReadonlySet<string> = new Set(["list", "read", ...CHANGING_TOOLS]);
 
 /** The tools through which one agent reads and changes the run's work, in the run's order. */
 export function createKilnWritingAgentTools(
@@ -37,9 +34,11 @@ export function createKilnWritingAgentTools(
   const tools = run.toolNames
     .flatMap((name) => available.filter((tool) => tool.name === name))
     .map((tool) => (WORK_TOOLS.has(tool.name) ? { ...tool, prepareArguments: withBareIds } : tool))
+    .map((tool) => (CHANGING_TOOLS.has(tool.name) ? markingRefusals(tool) : tool))
     .map((tool) => tellingOfFailedSaves(tool, executor));
-  return guardEmptyToolArguments(tools, (toolName) =>
-    host.transportDiagnostic(emptyToolArgumentsDiagnostic(run.model, toolName)),
+  return guardEmptyToolArguments(
+    tellingOfReplies(tools, () => executor.startReply()),
+    (toolName) => host.transportDiagnostic(emptyToolArgumentsDiagnostic(run.model, toolName)),
   );
 }
 

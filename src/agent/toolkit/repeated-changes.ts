@@ -1,0 +1,63 @@
+import { textStart } from "@/domain/core/text/cut-text";
+
+// Weak models send a change again that has already been made. Only a run's own changes tell that
+// from an author's wish to have a sentence twice.
+
+const QUOTE_MAX_LENGTH = 80;
+
+/** The refusal of such a change. `change` names it: the loop takes equal refusals for one. */
+export function alreadyMade(change: string, advice = ""): string {
+  const quote = textStart(change, QUOTE_MAX_LENGTH);
+  return `无需修改：本轮已经做过这项修改，不要重复提交：${quote}\n没有其他修改时请直接结束。${advice}`;
+}
+
+/** The texts that a run has found in one document and left there, oldest first. */
+export type EarlierTexts = readonly string[];
+
+/**
+ * Whether a replacement of the text between `start` and `end` only adds what the run has added there
+ * before: it stands there, and in an earlier text the same place had one copy less.
+ */
+export function repeatsAddition(
+  text: string,
+  { start, end }: { readonly start: number; readonly end: number },
+  replacement: string,
+  earlier: EarlierTexts,
+): boolean {
+  const kept = text.slice(start, end);
+  const at = replacement.indexOf(kept);
+  if (at < 0 || replacement === kept) return false;
+  const before = replacement.slice(0, at);
+  const after = replacement.slice(at + kept.length);
+  let from = start;
+  let to = end;
+  while (before !== "" && text.endsWith(before, from)) from -= before.length;
+  while (after !== "" && text.startsWith(after, to)) to += after.length;
+  if ((before !== "" && from === start) || (after !== "" && to === end)) return false;
+  const standing = text.slice(from, to);
+  const oneCopyLess = text.slice(from + before.length, to - after.length);
+  return earlier.some((one) => !one.includes(standing) && one.includes(oneCopyLess));
+}
+
+/** The same for a paragraph at the end. */
+export function repeatsLastParagraph(
+  text: string,
+  paragraph: string,
+  earlier: EarlierTexts,
+): boolean {
+  // With its ends marked, the text has something before and behind every paragraph.
+  const marked = (one: string) => `\n\n${one}\0`;
+  const start = marked(text).length - 1;
+  const mark = { start, end: start + 1 };
+  return repeatsAddition(marked(text), mark, marked(paragraph), earlier.map(marked));
+}
+
+/** Whether the run has already left this text twice: it changes something to and fro. */
+export function goesToAndFro(text: string, earlier: EarlierTexts): boolean {
+  return earlier.filter((one) => one === text).length > 1;
+}
+
+/** The earlier texts with those before and after one more change. */
+export function withChange(earlier: EarlierTexts, before: string, after: string): EarlierTexts {
+  return [...earlier, ...(earlier.at(-1) === before ? [] : [before]), after];
+}
