@@ -39,6 +39,21 @@ test("a reply's edits of one entry fold into one proposal, each based on the one
   expect((await libraries.applyProposal(entry, "run:a")).status).toBe("accepted");
 });
 
+test.each([
+  ["", "旧文", ""],
+  ["with its header left", "---\nname: 雨夜\n---\n旧文", "---\nname: 雨夜\n---\n"],
+])("an emptied text waits under automatic approval too %s", async (_, before, after) => {
+  const { stage, entry, libraries } = await setUp("auto");
+  const text = async () => (await libraries.loadDocument(entry)).content;
+  await stage(editMutation(entry, "旧文", before), "a");
+  const emptied = await stage(editMutation(entry, before, after), "b");
+  expect(emptied).toMatchObject({ status: "pending", approvalMode: "request-approval" });
+  expect(await text()).toBe(before);
+  // What the run writes in its place is no deletion any more.
+  await stage(editMutation(entry, after, "新文"), "c");
+  expect(await text()).toBe("新文");
+});
+
 test.each(["ask", "auto"])("a repeated call id replaces no proposal (%s)", async (mode) => {
   const { stage, stored, entry, overview } = await setUp(mode);
   await stage(editMutation(entry, "旧文", "一"), "call");

@@ -1,4 +1,5 @@
 import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-revision";
+import { emptiesLibraryText } from "@/domain/catalog/library/emptied-text";
 import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
 import { type LibraryMutation, libraryMutationSelection } from "@/domain/catalog/library/mutation";
 import {
@@ -34,7 +35,10 @@ export class LibraryProposalStager {
     private readonly now: () => string,
   ) {}
 
-  /** Under automatic approval the proposal is applied too. Null when the run was stopped. */
+  /**
+   * Under automatic approval the proposal is applied too, unless it empties a text. Null when the run
+   * was stopped.
+   */
   async stage(
     request: LibraryStageRequest,
     asked: LibraryMutation,
@@ -63,6 +67,9 @@ export class LibraryProposalStager {
     const baseContent = mutation.operation === "create" ? "" : document.content;
     assertBaseIsCurrent(mutation, baseContent, folded);
     const now = this.now();
+    const approvalMode = emptiesLibraryText(baseContent, mutation.text)
+      ? "request-approval"
+      : libraryWriteApprovalMode(request.runSettings);
     const proposal = parse(libraryProposalSchema, {
       schemaVersion: 1,
       id: folded?.id ?? unusedId(`${runId}:${toolCallId}`, stored),
@@ -74,7 +81,7 @@ export class LibraryProposalStager {
       baseContent,
       status: "pending",
       statusMessage: "等待审阅。",
-      approvalMode: libraryWriteApprovalMode(request.runSettings),
+      approvalMode,
       createdAt: folded?.createdAt ?? now,
       updatedAt: now,
     });

@@ -95,7 +95,7 @@ function createEntry(
   entries.push(entry);
   scope.seen.add(entry.entryId);
   const done = `已生成创建${DOMAIN_NOUNS[domain]}条目「${title}」的变更`;
-  const before = { title, revision: createShortWorkspaceContentRevision("") };
+  const before = { title, content: "", revision: createShortWorkspaceContentRevision("") };
   return mutationResult(scope, entry, before, done);
 }
 

@@ -5,7 +5,7 @@ import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-re
 import { groupedDigits } from "@/domain/core/text/grouped-digits";
 import { defineTool, type LibraryToolResult } from "./definition";
 import { overviewMutationResult } from "./mutations";
-import type { ToolScope } from "./scope";
+import { rememberChange, type ToolScope } from "./scope";
 import { changeText, lacksBody, TEXT_CHANGE_PARAMETERS, type TextChange } from "./text-change";
 import { DOMAIN_NOUNS, OVERVIEW_NOUNS, phrase } from "./wording";
 
@@ -29,7 +29,7 @@ function editOverview(
   args: TextChange,
 ): LibraryToolResult | string {
   const { overview } = scope;
-  const { truncated, originalLength, content, revision } = overview;
+  const { truncated, originalLength, documentId, content } = overview;
   if (truncated) {
     return phrase(
       `未修改：当前${subject}超过本轮安全快照上限`,
@@ -38,7 +38,8 @@ function editOverview(
     );
   }
   if (lacksBody(args)) return `未修改：${args.mode} 模式需要提供 body。`;
-  const changed = changeText(content, args, "库介绍");
+  const earlier = scope.earlierTexts.get(documentId) ?? [];
+  const changed = changeText(content, args, "库介绍", earlier);
   if ("refusal" in changed) return changed.refusal;
   const { text, change } = changed;
   if (text === content) return "库介绍没有实际变化，无需提交修改。";
@@ -46,7 +47,9 @@ function editOverview(
     return `未修改：变更后正文共 ${groupedDigits(text.length)} 个字符，超过库介绍上限 ${groupedDigits(LIBRARY_AGENT_OVERVIEW_MAX_CHARACTERS)}。`;
   }
 
+  const before = { ...overview };
+  rememberChange(scope, documentId, content, text);
   overview.content = text;
   overview.revision = createShortWorkspaceContentRevision(text);
-  return overviewMutationResult(scope, revision, `已生成${subject}的${change}变更`);
+  return overviewMutationResult(scope, before, `已生成${subject}的${change}变更`);
 }

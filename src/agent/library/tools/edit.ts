@@ -13,7 +13,7 @@ import {
   resolveEntry,
 } from "./lookup";
 import { MAX_MUTATION_TITLE_LENGTH, mutationResult } from "./mutations";
-import type { ToolScope } from "./scope";
+import { rememberChange, type ToolScope } from "./scope";
 import type { LibraryToolEntry } from "./state";
 import { changeText, lacksBody, TEXT_CHANGE_PARAMETERS, type TextChange } from "./text-change";
 import { DOMAIN_NOUNS, stageLabel } from "./wording";
@@ -37,17 +37,19 @@ export function buildEditTool(scope: ToolScope): AgentTool {
     run(args) {
       const found = resolveEntry(scope.entries, domain, args);
       if ("error" in found) return found.error;
-      return accessRefusal(scope, found.entry) ?? editEntry(scope, found.entry, args);
+      return accessRefusal(scope, found.entry, args) ?? editEntry(scope, found.entry, args);
     },
   });
 }
 
 function accessRefusal(
-  { workspace: { domain }, seen, sharedState }: ToolScope,
+  { workspace: { domain }, seen, arriving, sharedState }: ToolScope,
   entry: LibraryToolEntry,
+  { mode }: EditArguments,
 ): string | undefined {
-  const { title } = entry;
-  if (!seen.has(entry.entryId)) {
+  const { title, entryId } = entry;
+  // A quotation must fit anyway; who replaces the whole text must have seen it.
+  if (!seen.has(entryId) || (mode === "replace" && arriving.has(entryId))) {
     return `未修改：请先调用 read_${domain}_entry 或 search_${domain}_entries 读取并确认「${title}」的当前内容。`;
   }
   if (entry.pendingCreate && !sharedState) {
@@ -77,7 +79,8 @@ function editEntry(
   if (lacksBody(args) && !isRenamed) {
     return `未修改：${args.mode} 模式需要提供 body，或通过 title 修改标题。`;
   }
-  const changed = changeText(entry.content, args, "该条目");
+  const earlier = scope.earlierTexts.get(entry.documentId) ?? [];
+  const changed = changeText(entry.content, args, "该条目", earlier);
   if ("refusal" in changed) return changed.refusal;
   const { text, change } = changed;
   if (!isRenamed && text === entry.content) return "文本和标题没有实际变化，无需提交修改。";
@@ -88,7 +91,8 @@ function editEntry(
     return `未修改：栏目「${stageLabel(domain, entry.stageId)}」中已存在同名条目「${title}」。`;
   }
 
-  const before = { title: entry.title, revision: entry.revision };
+  const before = { ...entry };
+  rememberChange(scope, entry.documentId, entry.content, text);
   entry.title = title;
   entry.content = text;
   entry.revision = createShortWorkspaceContentRevision(text);

@@ -1,10 +1,14 @@
 // The results of successful writes: a sentence for the model, and the mutation to be staged.
-import { AUTO_APPROVE_PROPOSAL_SUBMITTED } from "@/agent/writing/prompts/approval";
+import {
+  AUTO_APPROVE_PROPOSAL_SUBMITTED,
+  PROPOSAL_WAITS_FOR_AUTHOR,
+} from "@/agent/writing/prompts/approval";
+import { emptiesLibraryText } from "@/domain/catalog/library/emptied-text";
 import { TITLE_SEPARATOR } from "@/domain/catalog/resource-titles";
 import { textStart } from "@/domain/core/text/cut-text";
 import { type LibraryToolResult, textResult } from "./definition";
 import type { ToolScope } from "./scope";
-import type { LibraryToolEntry } from "./state";
+import type { LibraryToolEntry, LibraryToolOverview } from "./state";
 import { OVERVIEW_NOUNS } from "./wording";
 
 export const MAX_MUTATION_TITLE_LENGTH = 256;
@@ -17,34 +21,34 @@ export const MAX_MUTATION_TITLE_LENGTH = 256;
 export function mutationResult(
   scope: ToolScope,
   { pendingCreate, entryId, documentId, stageId, title, content }: LibraryToolEntry,
-  { title: baseTitle, revision: baseRevision }: Pick<LibraryToolEntry, "title" | "revision">,
+  before: Pick<LibraryToolEntry, "title" | "content" | "revision">,
   done: string,
 ): LibraryToolResult {
   const target = pendingCreate
     ? ({ operation: "create", ...(scope.sharedState && { creationId: documentId }) } as const)
     : ({ operation: "edit", entryId, documentId } as const);
-  return textResult(approvalSummary(scope, done), {
+  return textResult(answer(scope, done, before.content, content), {
     kind: "library-entry-mutation",
     ...target,
-    ...commonFields(scope, baseRevision, done),
+    ...commonFields(scope, before.revision, done),
     stageId,
     title,
-    baseTitle,
+    baseTitle: before.title,
     text: content,
   });
 }
 
 export function overviewMutationResult(
   scope: ToolScope,
-  baseRevision: string,
+  before: Pick<LibraryToolOverview, "content" | "revision">,
   done: string,
 ): LibraryToolResult {
   const { workspace, overview } = scope;
   const suffix = TITLE_SEPARATOR + OVERVIEW_NOUNS[workspace.domain];
-  return textResult(approvalSummary(scope, done), {
+  return textResult(answer(scope, done, before.content, overview.content), {
     kind: "library-overview-mutation",
     operation: "edit-overview",
-    ...commonFields(scope, baseRevision, done),
+    ...commonFields(scope, before.revision, done),
     documentId: overview.documentId,
     // A library's own title may already be as long as a mutation's.
     title: textStart(workspace.title, MAX_MUTATION_TITLE_LENGTH - suffix.length) + suffix,
@@ -52,9 +56,14 @@ export function overviewMutationResult(
   });
 }
 
-function approvalSummary({ writeApprovalMode }: ToolScope, done: string): string {
-  const isAutomatic = writeApprovalMode === "auto-approve";
-  return `${done}，${isAutomatic ? AUTO_APPROVE_PROPOSAL_SUBMITTED : "等待用户审阅。"}`;
+function answer(scope: ToolScope, done: string, before: string, after: string): string {
+  if (scope.writeApprovalMode !== "auto-approve") return waitingSummary(done);
+  const waits = emptiesLibraryText(before, after);
+  return `${done}，${waits ? PROPOSAL_WAITS_FOR_AUTHOR : AUTO_APPROVE_PROPOSAL_SUBMITTED}`;
+}
+
+function waitingSummary(done: string): string {
+  return `${done}，等待用户审阅。`;
 }
 
 function commonFields(scope: ToolScope, baseRevision: string, done: string) {
@@ -64,7 +73,6 @@ function commonFields(scope: ToolScope, baseRevision: string, done: string) {
     libraryId,
     baseRevision,
     ...(projectRevision !== undefined && { baseProjectRevision: projectRevision }),
-    summary:
-      scope.writeApprovalMode === "auto-approve" ? `${done}。` : approvalSummary(scope, done),
+    summary: scope.writeApprovalMode === "auto-approve" ? `${done}。` : waitingSummary(done),
   };
 }

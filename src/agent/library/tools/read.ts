@@ -11,7 +11,7 @@ import {
   isGroupMode,
   resolveEntry,
 } from "./lookup";
-import type { ToolScope } from "./scope";
+import { markShown, type ToolScope } from "./scope";
 import type { LibraryToolEntry } from "./state";
 import { DOMAIN_NOUNS, phrase, stageWithId } from "./wording";
 
@@ -29,7 +29,8 @@ export function buildReadTool(scope: ToolScope): AgentTool {
   });
 }
 
-function readEntry({ workspace, entries, seen }: ToolScope, address: EntryAddress): string {
+function readEntry(scope: ToolScope, address: EntryAddress): string {
+  const { workspace, entries } = scope;
   const { domain, omittedEntryCount: omitted = 0 } = workspace;
   const found = resolveEntry(entries, domain, address);
   if ("error" in found) {
@@ -38,7 +39,7 @@ function readEntry({ workspace, entries, seen }: ToolScope, address: EntryAddres
       omitted > 0 && `\n注意：当前快照另有 ${omitted} 条因容量限制未载入。`,
     );
   }
-  seen.add(found.entry.entryId);
+  markShown(scope, found.entry.entryId);
   return entryText(domain, found.entry);
 }
 

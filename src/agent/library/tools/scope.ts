@@ -1,4 +1,5 @@
 import type { LibraryAgentRunSpec } from "@/agent/library/run-spec";
+import { type EarlierTexts, withChange } from "@/agent/toolkit/repeated-changes";
 import type { LibraryToolState } from "./state";
 
 export type LibraryToolSpec = Pick<
@@ -19,4 +20,22 @@ export interface ToolScope extends LibraryToolSpec, LibraryToolState {
   readonly filterStages: readonly string[];
   /** Entries that the model has read, found or created. It may edit only these. */
   readonly seen: Set<string>;
+  /** Those of them that it has asked for in the reply whose calls are running. */
+  readonly arriving: Set<string>;
+  /** Of each text that the run has changed, by document id. */
+  readonly earlierTexts: Map<string, EarlierTexts>;
+}
+
+export function markShown({ seen, arriving }: ToolScope, entryId: string): void {
+  if (!seen.has(entryId)) arriving.add(entryId);
+  seen.add(entryId);
+}
+
+export function rememberChange(
+  { earlierTexts }: ToolScope,
+  documentId: string,
+  before: string,
+  after: string,
+): void {
+  earlierTexts.set(documentId, withChange(earlierTexts.get(documentId) ?? [], before, after));
 }

@@ -4,7 +4,7 @@ import { textParameter } from "@/agent/toolkit/parameters";
 import { textFrom, textStart } from "@/domain/core/text/cut-text";
 import { defineTool } from "./definition";
 import { type EntryFilter, filterEntries, filterParameters, isGroupMode } from "./lookup";
-import type { ToolScope } from "./scope";
+import { markShown, type ToolScope } from "./scope";
 import type { LibraryToolEntry } from "./state";
 import { DOMAIN_NOUNS, phrase, stageLabel } from "./wording";
 
@@ -58,7 +58,7 @@ function searchEntries(scope: ToolScope, args: SearchArguments): string {
     const isInTitle = entry.title.toLowerCase().includes(query.toLowerCase());
     const offsets = offsetsOf(query, entry.content, budget - total);
     if (!isInTitle && offsets.length === 0) continue;
-    scope.seen.add(entry.entryId);
+    markShown(scope, entry.entryId);
     total += offsets.length;
     lines.push("", phrase(heading(scope, entry), isInTitle && "｜标题命中"));
     for (const [at, offset] of offsets.entries()) {

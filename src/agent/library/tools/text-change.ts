@@ -1,6 +1,13 @@
 // The three ways in which a tool changes an entry's text or the overview.
 import { type Static, type TObject, Type } from "typebox";
 import { kilnStringEnum, textParameter } from "@/agent/toolkit/parameters";
+import {
+  alreadyMade,
+  type EarlierTexts,
+  goesToAndFro,
+  repeatsAddition,
+  repeatsLastParagraph,
+} from "@/agent/toolkit/repeated-changes";
 import { LIBRARY_AGENT_ENTRY_MAX_CHARACTERS } from "@/domain/catalog/agent/limits";
 import { textStart } from "@/domain/core/text/cut-text";
 
@@ -32,12 +39,33 @@ export function lacksBody({ mode, body }: TextChange): boolean {
   return mode !== "replace_fragments" && body === undefined;
 }
 
-/** `subject` is what a refusal calls the text. */
-export function changeText(text: string, change: TextChange, subject: string): ChangedText {
-  if (change.mode === "replace_fragments") return replaceFragments(text, change.replacements ?? []);
+/** `subject` is what a refusal calls the text; `earlier` are the texts that it has had in the run. */
+export function changeText(
+  text: string,
+  change: TextChange,
+  subject: string,
+  earlier: EarlierTexts,
+): ChangedText {
+  const changed = applyChange(text, change, subject, earlier);
+  const repeats = "text" in changed && changed.text !== text && goesToAndFro(changed.text, earlier);
+  return repeats ? { refusal: alreadyMade(subject) } : changed;
+}
+
+const HOW_TO_REPEAT =
+  "用户确实要同一段文字再出现一次时，用 replace_fragments，并把文中已有的那一段也写进 original_text。";
+
+function applyChange(
+  text: string,
+  change: TextChange,
+  subject: string,
+  earlier: EarlierTexts,
+): ChangedText {
+  if (change.mode === "replace_fragments") {
+    return replaceFragments(text, change.replacements ?? [], earlier);
+  }
   if (change.body === undefined) return { text, change: "更新" };
   const body = change.body.trim();
-  if (change.mode === "append") return append(text, body);
+  if (change.mode === "append") return append(text, body, earlier);
   if (/\S/.test(text) && change.allow_overwrite_existing !== true) {
     return {
       refusal: `未覆盖：${subject}已有正文。只有用户明确要求覆盖全文时，才可设置 allow_overwrite_existing=true；普通修改请使用 replace_fragments。`,
@@ -50,6 +78,7 @@ export function changeText(text: string, change: TextChange, subject: string): C
 function replaceFragments(
   original: string,
   replacements: readonly Static<typeof replacementParameter>[],
+  earlier: EarlierTexts,
 ): ChangedText {
   if (replacements.length === 0) return { refusal: "未修改：replacements 不能为空。" };
   let text = original;
@@ -63,14 +92,20 @@ function replaceFragments(
         refusal: `未修改：第 ${at + 1} 个原文片段出现多次，请提供更长且唯一的上下文：${quote}`,
       };
     }
+    if (repeatsAddition(text, { start, end }, replacement, earlier)) {
+      return { refusal: alreadyMade(quote, HOW_TO_REPEAT) };
+    }
     // Not `replace`, which would expand "$&" in the new text.
     text = [text.slice(0, start), replacement, text.slice(end)].join("");
   }
   return { text, change: `${replacements.length} 处局部替换` };
 }
 
-function append(text: string, body: string): ChangedText {
+function append(text: string, body: string, earlier: EarlierTexts): ChangedText {
   if (body === "") return { refusal: "未修改：append 模式的 body 不能为空。" };
+  if (repeatsLastParagraph(text, body, earlier)) {
+    return { refusal: alreadyMade(body, HOW_TO_REPEAT) };
+  }
   const separator = text.endsWith("\n") ? "\n" : "\n\n";
   return { text: text === "" ? body : [text, body].join(separator), change: "正文追加" };
 }

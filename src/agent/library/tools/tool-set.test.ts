@@ -1,9 +1,11 @@
 import { describe, expect, test } from "vitest";
 import type { LibraryAgentRunSpec } from "@/agent/library/run-spec";
 import { contentText } from "@/agent/transport/messages/system-messages";
+import { PROPOSAL_WAITS_FOR_AUTHOR } from "@/agent/writing/prompts/approval";
 import { createShortWorkspaceContentRevision as revisionOf } from "@/domain/catalog/content-revision";
 import { libraryMutationSchema } from "@/domain/catalog/library/mutation";
 import { safeParse } from "@/domain/core/schema";
+import { callsReply } from "../../../../tests/support/agent/agent-loop";
 import {
   libraryRunSpec,
   librarySnapshot,
@@ -251,6 +253,62 @@ describe("editing", () => {
       text: expect.stringContaining(reason),
     });
     expect(await text("read", { entry_id })).toBe(before);
+  });
+
+  test("a change is made once, and the same words again only where they are quoted", async () => {
+    const { call, text } = openTools({ overview: "" });
+    await text("read", { name: "雨夜" });
+    const refrain = { mode: "append", body: "啦啦啦。" };
+    const line = fragments(["雨下", "风起了。雨下"]);
+    for (const [tool, change] of [
+      ["edit_material_entry", { name: "雨夜", ...refrain }],
+      ["edit_material_entry", { name: "雨夜", ...line }],
+      ["edit_material_library", refrain],
+    ] as const) {
+      expect((await call(tool, change)).mutation).toBeDefined();
+      expect(await call(tool, change)).toEqual({
+        text: expect.stringMatching(/^无需修改：本轮已经做过这项修改/),
+      });
+    }
+    const again = fragments(["啦啦啦。", "啦啦啦。\n\n啦啦啦。"]);
+    expect((await call("edit", { name: "雨夜", ...again })).mutation).toMatchObject({
+      text: `风起了。${RAIN}\n\n啦啦啦。\n\n啦啦啦。`,
+    });
+  });
+
+  test("a paragraph that stood there before the run can be appended once more", async () => {
+    const { call, text } = openTools({ entries: [snapshotEntry("rain", "雨夜", "甲\n\n乙")] });
+    await text("read", { name: "雨夜" });
+    const append = { name: "雨夜", mode: "append", body: "乙" };
+    expect((await call("edit", append)).mutation).toMatchObject({ text: "甲\n\n乙\n\n乙" });
+    expect((await call("edit", append)).mutation).toBeUndefined();
+  });
+
+  test("who reads and replaces a text in one reply has not seen it", async () => {
+    const { tool } = openTools();
+    const reply = callsReply([]);
+    const inReply = (start: string, args: object) =>
+      tool(start).execute("call", { name: "雨夜", ...args }, undefined, undefined, reply);
+    await inReply("read", {});
+    const replace = { mode: "replace", body: "新文", allow_overwrite_existing: true };
+    expect(await inReply("edit", replace)).toMatchObject({
+      content: [{ text: expect.stringMatching(/^未修改：请先调用 read_material_entry/) }],
+    });
+    expect(await inReply("edit", { mode: "append", body: "晴。" })).toMatchObject({
+      details: { text: `${RAIN}\n\n晴。` },
+    });
+  });
+
+  test("under automatic approval, the model is told that an emptied text waits", async () => {
+    const { text } = openTools({}, { writeApprovalMode: "auto-approve" });
+    const empty = { mode: "replace", body: "", allow_overwrite_existing: true };
+    await text("read", { name: "雨夜" });
+    for (const answer of [
+      await text("edit_material_entry", { name: "雨夜", ...empty }),
+      await text("edit_material_library", empty),
+    ]) {
+      expect(answer).toContain(PROPOSAL_WAITS_FOR_AUTHOR);
+    }
   });
 
   test("the overview of a library with the longest title still gives a mutation", async () => {

@@ -1,4 +1,6 @@
 import type { AgentTool } from "@/agent/loop/tool";
+import { markingRefusals } from "@/agent/toolkit/refusals";
+import { tellingOfReplies } from "@/agent/toolkit/reply-starts";
 import { libraryAllowedStageIds } from "@/domain/catalog/library/stages";
 import { buildCreateTool } from "./create";
 import { buildEditTool } from "./edit";
@@ -29,7 +31,13 @@ export function buildLibraryAgentTools(spec: LibraryToolSpec): readonly AgentToo
     allowedStages,
     filterStages: [...new Set([...allowedStages, ...usedStages])],
     seen: new Set(),
+    arriving: new Set(),
+    earlierTexts: new Map(),
   };
-  const builders = workspace.readOnly ? READ_TOOLS : [...READ_TOOLS, ...WRITE_TOOLS];
-  return builders.map((build) => tellingOfFailedChanges(build(scope), scope));
+  const writeTools = workspace.readOnly ? [] : WRITE_TOOLS.map((build) => build(scope));
+  const tools = [...READ_TOOLS.map((build) => build(scope)), ...writeTools.map(markingRefusals)];
+  return tellingOfReplies(
+    tools.map((tool) => tellingOfFailedChanges(tool, scope)),
+    () => scope.arriving.clear(),
+  );
 }
