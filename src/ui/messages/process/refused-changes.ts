@@ -11,20 +11,21 @@ type EndedCall = Pick<ProcessTool, "toolName" | "status" | "inputSummary" | "res
  */
 export function refusedChanges(calls: readonly EndedCall[]): "none" | "some" | "all" {
   const made = new Set<string>();
-  const refusedObjects = new Set<string>();
+  let refused: Change[] = [];
   for (const call of calls) {
     const { toolName, status, inputSummary } = call;
     if (!isChangingTool(toolName) || status === "running" || status === "cancelled") continue;
-    const object = objectId(inputSummary);
-    if (!madeNoChange(call)) {
+    if (madeNoChange(call)) {
+      const isRepeated = made.has(inputSummary) && hasArguments(inputSummary);
+      if (!isRepeated) refused.push(changeOf(call));
+    } else {
       made.add(inputSummary);
-      refusedObjects.delete(object);
-      refusedObjects.delete("");
-    } else if (status === "failed") {
-      refusedObjects.add(""); // it may have named no object that exists
-    } else if (!made.has(inputSummary)) refusedObjects.add(object);
+      if (refused.length === 0) continue;
+      const change = changeOf(call);
+      refused = refused.filter((earlier) => !isSameChange(earlier, change));
+    }
   }
-  if (refusedObjects.size === 0) return "none";
+  if (refused.length === 0) return "none";
   return made.size > 0 ? "some" : "all";
 }
 
@@ -42,7 +43,36 @@ export function endedCalls(events: readonly ProcessEvent[]): readonly EndedCall[
   });
 }
 
-/** From the call's arguments, whose JSON text may have been cut short. */
-function objectId(inputSummary: string): string {
-  return /"id"\s*:\s*"([^"]*)"/.exec(inputSummary)?.[1] ?? "";
+/** Calls in a library are stored without theirs. */
+function hasArguments(inputSummary: string): boolean {
+  return inputSummary.includes("{");
+}
+
+interface Change {
+  /** Empty when it is unknown. */
+  readonly objectId: string;
+  readonly isReplacement: boolean;
+  /** What stands between the punctuation marks of the old and new texts. */
+  readonly clauses: ReadonlySet<string>;
+}
+
+const TEXTS = /"(?:original_text|new_text|content)"\s*:\s*"((?:[^"\\]|\\.)*)/g;
+const PUNCTUATION = /(?:\\.|[^\w\u3400-\u9fff])+/;
+
+/** From the JSON text of the call's arguments, which may have been cut short. */
+function changeOf({ status, inputSummary }: EndedCall): Change {
+  const texts = [...inputSummary.matchAll(TEXTS)].map(([, text = ""]) => text);
+  const clauses = new Set(texts.flatMap((text) => text.split(PUNCTUATION)));
+  clauses.delete("");
+  // A failed call may have named no object that exists.
+  const objectId = status === "failed" ? "" : /"id"\s*:\s*"([^"]*)"/.exec(inputSummary)?.[1];
+  const isReplacement = inputSummary.includes('"original_text"');
+  return { objectId: objectId ?? "", isReplacement, clauses };
+}
+
+/** Two replacements in one text can be two changes, so they must have words in common. */
+function isSameChange(refused: Change, made: Change): boolean {
+  for (const clause of refused.clauses) if (made.clauses.has(clause)) return true;
+  if (refused.isReplacement && made.isReplacement) return false;
+  return refused.objectId === "" || refused.objectId === made.objectId;
 }

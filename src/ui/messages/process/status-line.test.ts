@@ -29,6 +29,25 @@ function edits(...calls: [id: string, change: string, result?: string][]): Proce
     { ...toolEnd(at, `${at}`, "edit", result), status: result ? "succeeded" : "failed" },
   ]);
 }
+/** Calls that replace a text in one object. */
+function replacements(...calls: [from: string, to: string, result: string][]): ProcessEvent[] {
+  return calls.flatMap(([original_text, new_text, result], at) => [
+    toolStart(
+      at,
+      `${at}`,
+      "edit",
+      JSON.stringify({ id: "s", replacements: [{ original_text, new_text }] }),
+    ),
+    toolEnd(at, `${at}`, "edit", result),
+  ]);
+}
+/** A library's calls are stored without their arguments. */
+function libraryCalls(tool: string, ...results: string[]): ProcessEvent[] {
+  return results.flatMap((result, at) => [
+    toolStart(at, `${at}`, tool, tool),
+    toolEnd(at, `${at}`, tool, result),
+  ]);
+}
 const childCall = (event: ReturnType<typeof toolEnd>): ProcessEvent => {
   const { sequence, occurredAt, ...activity } = event;
   const child = { childId: "c", memberId: "m", name: "对白手", parentToolCallId: "spawn" };
@@ -62,7 +81,23 @@ test.each<[string, string, ProcessEvent[]]>([
     " · 没有修改任何内容",
     [childCall(toolEnd(1, "a", "edit", REFUSED)), toolEnd(2, "spawn", "spawn_subagent", "好了")],
   ],
-  ["a library's", " · 没有修改任何内容", [toolEnd(1, "a", "edit_skill_entry", REFUSED)]],
+  ["a library's", " · 没有修改任何内容", libraryCalls("edit_skill_entry", REFUSED)],
+  ["a new entry's", " · 没有修改任何内容", libraryCalls("create_skill_entry", "未创建：已有")],
+  ["of no entry", " · 没有修改任何内容", libraryCalls("edit_skill_entry", "未找到名为「雨」的")],
+  ["a library's second", " · 有修改失败", libraryCalls("edit_skill_entry", "已提交", REFUSED)],
+  [
+    "another place of a text",
+    " · 有修改失败",
+    replacements(['"走吧。"', "走！\n", REFUSED], ["天晴了。\n", "下雨了。", "已提交"]),
+  ],
+  [
+    "a misquotation, then corrected",
+    "",
+    replacements(
+      ["他推开了门。", "他推开了门。门外有人。", REFUSED],
+      ["他推开门。", "他推开门。门外有人。", "已提交"],
+    ),
+  ],
   ["one of two objects", " · 有修改失败", edits(["s_1", "雨", REFUSED], ["s_2", "雪", "已提交"])],
   ["the second change", " · 有修改失败", edits(["s_1", "雨", "已提交"], ["s_1", "雪", REFUSED])],
   ["refused, then made", "", edits(["s_1", "雨", REFUSED], ["s_1", "雪", "已提交"])],

@@ -33,7 +33,7 @@ const CHANGE_LABELS: Record<ToolStatus, string> = {
  * How a changing tool begins its result when it refuses. To the loop that is a success, and a stored
  * call has no other field for it, so these words are the token.
  */
-const REFUSAL = /^\s*(未修改|未写入|未覆盖|未替换)[:：]/;
+const REFUSAL = /^\s*(?:(未(?:修改|写入|覆盖|替换|创建|删除))[:：]|未找到)/;
 
 interface EndedCall {
   readonly status: ToolStatus;
