@@ -123,13 +123,15 @@ class AnthropicConsumer implements EventConsumer {
         this.takeUsage(record(event.usage));
         this.takeStopReason(str(record(event.delta).stop_reason));
         break;
-      case "message_stop":
-        // Some servers give no reason. A reply that has come to this event is whole all the same.
-        if (!state.output.rawStopReason && !state.hasContent) {
+      case "message_stop": {
+        // Some servers give an empty reason. With no "message_delta" at all, the reply may be cut.
+        const { rawStopReason } = state.output;
+        if (rawStopReason === undefined || (rawStopReason === "" && !state.hasContent)) {
           throw new Error("Missing message stop reason protocol");
         }
         state.terminal = true;
         break;
+      }
     }
   }
 

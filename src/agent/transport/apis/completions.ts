@@ -6,6 +6,7 @@ import {
   num,
   parsedJson,
   record,
+  requestJson,
   str,
 } from "@/agent/transport/http/json-values";
 import {
@@ -76,7 +77,7 @@ function entryOf(message: ConversationMessage, model: ModelIdentity): JsonRecord
       tool_calls: calls.map((call) => ({
         id: call.id,
         type: "function",
-        function: { name: call.name, arguments: JSON.stringify(call.arguments) },
+        function: { name: call.name, arguments: requestJson(call.arguments) },
       })),
     }),
   };

@@ -332,6 +332,11 @@ describe("Anthropic", () => {
     ],
     ["no stop reason and no content", end(null), BROKEN],
     [
+      "no delta of the message",
+      [start({ type: "text", text: "好" }), { type: "message_stop" }],
+      BROKEN,
+    ],
+    [
       "no stop reason after a whole text",
       [start({ type: "text", text: "好" }), ...end(null)],
       { stopReason: "stop", content: [{ text: "好" }] },

@@ -1,6 +1,13 @@
 import { toolArguments } from "@/agent/transport/http/call-arguments";
 import { failIfModerated } from "@/agent/transport/http/errors";
-import { type JsonRecord, list, num, record, str } from "@/agent/transport/http/json-values";
+import {
+  type JsonRecord,
+  list,
+  num,
+  record,
+  requestJson,
+  str,
+} from "@/agent/transport/http/json-values";
 import {
   type EventConsumer,
   mobileApi,
@@ -75,9 +82,7 @@ function replayedItems(block: AssistantContent, api: string): JsonRecord[] {
   if (block.type === "text") return block.text ? [{ role: "assistant", content: block.text }] : [];
   if (block.type === "toolCall") {
     const { id, name } = block;
-    return [
-      { type: "function_call", call_id: id, name, arguments: JSON.stringify(block.arguments) },
-    ];
+    return [{ type: "function_call", call_id: id, name, arguments: requestJson(block.arguments) }];
   }
   if (api !== "openai-responses" || !block.thinkingSignature) return [];
   const item = record(JSON.parse(block.thinkingSignature));

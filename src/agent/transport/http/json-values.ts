@@ -22,6 +22,16 @@ export function num(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;
 }
 
+/**
+ * What is sent to a model. A paste or another model's call can hold half a character, which strict
+ * servers refuse.
+ */
+export function requestJson(value: unknown): string {
+  return JSON.stringify(value, (_key, part: unknown) =>
+    typeof part === "string" ? part.toWellFormed() : part,
+  );
+}
+
 /** Undefined for a text that is not JSON. */
 export function parsedJson(text: string): unknown {
   try {

@@ -2,7 +2,7 @@ import { getEventListeners } from "node:events";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { openAICompletionsMobileApi } from "@/agent/transport/apis/completions";
 import type { Message } from "@/agent/transport/messages/message";
-import type { Model } from "@/agent/transport/messages/model";
+import { type Model, pendingReply } from "@/agent/transport/messages/model";
 import type { StreamOptions } from "@/agent/transport/stream/model-api";
 import type { HttpFetch, HttpResponse } from "@/platform/platform";
 import {
@@ -11,6 +11,8 @@ import {
   HELLO,
   modelOf,
   sseText,
+  WIRE_API_IDS,
+  WIRE_APIS,
 } from "../../../../tests/support/agent/wire-apis";
 import { startModelServer } from "../../../../tests/support/models/server";
 import { failureTexts } from "./failure-texts";
@@ -174,12 +176,21 @@ test("a failure tells how long the provider asks to be left alone", async () => 
   expect(await Promise.all(waits)).toEqual([3000, 1500, undefined]);
 });
 
-test("half a character is not sent", async () => {
-  const fetch = vi.fn(fetchOf(WHOLE));
-  await eventsOf(ask(fetch, {}, {}, { role: "user", content: "雨\ud83d夜😀", timestamp: 1 }));
-  const { messages } = JSON.parse(String(fetch.mock.calls[0]?.[1]?.body));
-  expect(messages.at(-1).content).toBe("雨\ufffd夜😀");
-});
+test.each(WIRE_API_IDS)(
+  "half a character is sent neither as text nor in a call (%s)",
+  async (api) => {
+    const fetch = vi.fn(fetchOf(""));
+    const text = "雨\ud83d夜😀";
+    const call = { type: "toolCall", id: "a", name: "write", arguments: { text } } as const;
+    const messages: Message[] = [
+      { role: "user", content: text, timestamp: 1 },
+      { ...pendingReply(modelOf(api), 1), content: [call] },
+    ];
+    await eventsOf(WIRE_APIS[api](fetch).stream(modelOf(api), { messages }, { apiKey: "key" }));
+    const body = String(fetch.mock.calls[0]?.[1]?.body);
+    expect(body.match(/雨[^}]*?夜😀/g)).toEqual(["雨\ufffd夜😀", "雨\ufffd夜😀"]);
+  },
+);
 
 test("a request that can't be made sends nothing and has one event", async () => {
   const fetch = vi.fn(fetchOf(WHOLE));

@@ -26,7 +26,7 @@ import {
   WebPageError,
 } from "./errors";
 import { failureTexts, type RequestPhase } from "./failure-texts";
-import type { JsonRecord } from "./json-values";
+import { type JsonRecord, requestJson } from "./json-values";
 import {
   mobileRequestLifetime,
   type RequestLifetime,
@@ -35,10 +35,6 @@ import {
 import { cancelBody } from "./response-body";
 import { readMobileSse } from "./server-sent-events";
 import { MobileStreamState } from "./stream-state";
-
-/** A paste or another model's call can hold half a character, which strict servers refuse. */
-const withoutHalfCharacters = (_key: string, value: unknown) =>
-  typeof value === "string" ? value.toWellFormed() : value;
 
 /** What one wire API does differently from the others. */
 export interface ProviderAdapter {
@@ -137,7 +133,7 @@ class ModelRequest {
     const request: HttpRequest = {
       method: "POST",
       headers: requestHeaders(headers, options.headers),
-      body: JSON.stringify(replacement ?? payload, withoutHalfCharacters),
+      body: requestJson(replacement ?? payload),
       signal: lifetime.signal,
     };
     return { url, request };
