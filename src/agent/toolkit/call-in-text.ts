@@ -3,22 +3,28 @@ import { isRecord } from "@/domain/core/is-record";
 
 /** How the templates of Qwen, DeepSeek, Kimi, Mistral, Llama and others open a call. */
 const OPENING =
-  "<[|｜]?(?:tool|function|invoke|DSML|minimax:|python_tag)|\\[TOOL_CALLS\\]|```tool_code";
+  "<[|｜]?(?:tool|function|invoke|DSML|minimax:|python_(?:tag|start))|to=functions|\\[TOOL_CALLS\\]|```tool_code";
 /** What stands between that and the tool's name. It is bounded, as some models repeat it for ever. */
 const MARKUP =
   "(?:[\\s<>|｜_▁:=\"'{}[\\](),.]|tool|calls?|functions?|section|begin|sep|invoke|name|type|DSML|print|default_api){0,80}";
 /** A text that speaks of calls, such as a story, quotes them. */
 const QUOTATION = /`[^`\n]+`|“[^“”\n]*”|「[^「」\n]*」/g;
-const JSON_BLOCK = /```(?:json|tool_code)?\s*\n(\{[\s\S]*?\})\s*```/g;
+/** In a tag, the arguments can stand before the name. */
+const JSON_BLOCK =
+  /(?:```(?:json|tool_code)?\s*\n|<tool_call>\s*)(\{[\s\S]*?\})\s*(?:```|<\/tool_call>)/g;
 
 /**
  * Whether a reply calls one of these tools in its text, as weak models do: in the tags of their own
  * template, or as a block of JSON. Calls of other tools belong to what the text tells.
  */
 export function holdsToolCall(text: string, toolNames: readonly string[]): boolean {
-  const call = new RegExp(`(?:${OPENING})${MARKUP}(?:${toolNames.join("|")})(?!\\w)`, "i");
-  if (call.test(text.replace(QUOTATION, ""))) return true;
-  const blocks = [text, ...[...text.matchAll(JSON_BLOCK)].map(([, json = ""]) => json)];
+  const names = `(?:${toolNames.join("|")})`;
+  const call = new RegExp(`(?:${OPENING})${MARKUP}${names}(?!\\w)`, "i");
+  // Llama writes calls as Python does, without any tag.
+  const list = new RegExp(`^\\[${names}\\(\\w+=`);
+  const told = text.replace(QUOTATION, "");
+  if (call.test(told) || list.test(told)) return true;
+  const blocks = [told, ...[...told.matchAll(JSON_BLOCK)].map(([, json = ""]) => json)];
   return blocks.some((block) => isCall(record(parsedJson(block)), toolNames));
 }
 
