@@ -1,4 +1,5 @@
 import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
+import { AgentWorks } from "@/storage/proposals/context/works";
 import { AgentResourceStateAdapter } from "@/storage/proposals/resource-state-port";
 import { AgentResourceStorage } from "@/storage/proposals/resources/bindings";
 import { AgentCatalogReader } from "@/storage/proposals/resources/catalog-reader";
@@ -16,15 +17,18 @@ import type { AppStorage } from "./compose-storage";
 export function composeProposals(storage: AppStorage) {
   const { files, queue, catalogQueueKey, agent, books, longProjects, revisions } = storage;
   const { locks, proposals } = agent;
+  const { conversations } = storage;
+  const works = { ...files, locks, books, longProjects, conversations, proposals };
   const loadProject = (projectId: string) => loadProjectIdentity(projectId, storage);
   const openDocument = () => storage.documents.currentSelection();
 
   const agentState = new AgentStatePortAdapter({
     ...files,
     storage: agent,
+    works: new AgentWorks(works),
     books,
     novels: longProjects.records,
-    conversationFiles: storage.conversations.conversations.files,
+    conversationFiles: conversations.conversations.files,
     revisions,
     loadProject,
     openDocument,
@@ -49,12 +53,7 @@ export function composeProposals(storage: AppStorage) {
   const catalog = new AgentCatalogReader({ ...files, queue, catalogQueueKey });
   const resources = new AgentResourceGateway(bindings, catalog);
   const workspacePort = new AgentWorkspaceGatewayAdapter({
-    ...files,
-    locks,
-    books,
-    longProjects,
-    conversations: storage.conversations,
-    proposals,
+    ...works,
     targets: reader,
     resources,
     candidates,

@@ -10,6 +10,8 @@ import type { AgentQuestion, AgentQuestionAnswer } from "./questions/questions";
 export interface AgentStatePort extends AgentQuestionState {
   /** With a scope, settled proposals outside it are not opened. Unsettled ones always come. */
   loadWorkspaceState(projectId: string, scope?: AgentWorkspaceScope): Promise<AgentWorkspaceState>;
+  /** How many proposals of one session of the work's conversation wait for the author. */
+  countReviewable(projectId: string, sessionId: string): Promise<number>;
   /**
    * Applies a pending proposal whole, and gives it as "applied". After a failure it is "conflict" or
    * "error" and the work is unchanged, or the work is locked until a reload has finished the change.
@@ -17,6 +19,7 @@ export interface AgentStatePort extends AgentQuestionState {
   approveProposal(reservation: AgentProposalReservation): Promise<AgentProposal>;
   /** As `approveProposal`, from "error" or "conflict". Confirming a conflict replaces newer text. */
   retryProposal(reservation: AgentProposalReservation): Promise<AgentProposal>;
+  /** Refused, as an undo is, while another waiting proposal needs what this one creates. */
   rejectProposal(reservation: AgentProposalReservation): Promise<AgentProposal>;
   /** Undoes an applied proposal, unless what it wrote has changed since. */
   discardProposal(reservation: AgentProposalReservation): Promise<AgentProposal>;

@@ -2,7 +2,14 @@ import { byId } from "@/domain/core/lists/by-id";
 import { cutText } from "@/domain/core/text/cut-text";
 import { type LongObjectKind, longObjects } from "@/domain/novels/index-records/objects";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
-import { LONG_OBJECT_LABELS } from "./planning/long/locations";
+import { longProposalIndexViews } from "./batches/durable-batch";
+import {
+  CHAPTER_DOCUMENT_LABELS,
+  CHARACTER_DOCUMENT_LABELS,
+  LONG_OBJECT_LABELS,
+} from "./planning/long/locations";
+import { documentTitle } from "./planning/titles";
+import type { AgentProposal } from "./proposal";
 
 type NamesById = ReadonlyMap<string, string>;
 type FindName = (kind: string, id: string) => string | undefined;
@@ -35,6 +42,23 @@ export function withObjectNames(text: string, index: LongWorkspaceIndex): string
   return text.replace(/([a-z]+)_[\w.:-]*\w/g, (id, prefix: string) => {
     return nameOf(KIND_OF_ID_PREFIX[prefix] ?? prefix, id) ?? id;
   });
+}
+
+/** What the author calls the first document or object that a proposal changes: "归来 · 正文". */
+export function changedObjectName(proposal: AgentProposal): string {
+  const { impactPreview, longOperationBatch: batch, summary } = proposal;
+  const [changed] = impactPreview.affectedTargets;
+  if (!changed) return summary;
+  const { target, title } = changed;
+  if (target.workspaceType !== "long" || !batch) return title;
+  const name = longObjectNames(longProposalIndexViews(batch).result)(target.kind, target.id);
+  if (name === undefined) return summary;
+  if (target.kind === "chapter") {
+    return documentTitle(name, CHAPTER_DOCUMENT_LABELS[target.document]);
+  }
+  return target.kind === "character"
+    ? documentTitle(name, CHARACTER_DOCUMENT_LABELS[target.document])
+    : name;
 }
 
 function isObjectKind(kind: string): kind is LongObjectKind {

@@ -1,5 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import type { Creation } from "@/domain/proposals/applying/missing-creation";
+import { changedObjectName } from "@/domain/proposals/object-names";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 
 /** The work has a transaction that is not finished. */
@@ -34,6 +35,18 @@ export class ProposalCreationWaitsError extends QuillmereError {
 
   constructor(creation: Creation) {
     super("busy", `请先接受新建${nameOf(creation)}的修改。`);
+  }
+}
+
+/** Another proposal, which still waits for the author, has nothing to be written into without this one. */
+export class ProposalNeededError extends QuillmereError {
+  override readonly name = "ProposalNeededError";
+
+  constructor(waiting: AgentProposal) {
+    super(
+      "busy",
+      `另一项修改「${changedObjectName(waiting)}」要用到它。两项都不要时，请先拒绝那一项。`,
+    );
   }
 }
 

@@ -7,7 +7,11 @@ import type {
 } from "@/domain/agent/state-port";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
-import { missingCreation } from "@/domain/proposals/applying/missing-creation";
+import {
+  creationsOf,
+  missingCreation,
+  strandedProposal,
+} from "@/domain/proposals/applying/missing-creation";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import {
   type AgentProposal,
@@ -15,12 +19,14 @@ import {
   isActiveProposalStatus,
 } from "@/domain/proposals/proposal";
 import type { ProjectIdentity } from "@/storage/workspace/ports";
+import type { AgentWorks } from "./context/works";
 import {
   AgentProposalRevisionConflictError,
   AgentProposalTransactionBusyError,
   AgentProposalTransactionConflictError,
   creationGone,
   ProposalCreationWaitsError,
+  ProposalNeededError,
   ProposalOutdatedError,
 } from "./errors";
 import type { AgentStorageFacade } from "./facade";
@@ -31,6 +37,7 @@ import { buildUndoIntent } from "./transactions/undo-intent";
 
 export interface AgentStateOptions extends IntentBuilderOptions {
   readonly storage: AgentStorageFacade;
+  readonly works: Pick<AgentWorks, "reviewableProposals">;
   openDocument(): Promise<WorkspaceDocumentSelection | null>;
   listProjects(): Promise<readonly ProjectIdentity[]>;
   loadProject(projectId: string): Promise<ProjectIdentity>;
@@ -70,6 +77,12 @@ export class AgentStatePortAdapter implements AgentStatePort {
     return { projectId, proposals, questions };
   }
 
+  async countReviewable(projectId: string, sessionId: string): Promise<number> {
+    const { workspaceType } = await this.options.loadProject(projectId);
+    return (await this.options.works.reviewableProposals(projectId, workspaceType, sessionId))
+      .length;
+  }
+
   async approveProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
     const proposal = await this.findProposal(reservation);
     if (proposal.status !== "pending") throw new Error("只有 pending 提案可以批准。");
@@ -87,6 +100,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
   async rejectProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
     const proposal = await this.findProposal(reservation);
     if (!isActiveProposalStatus(proposal.status)) throw new Error("终态提案不能再次拒绝。");
+    await this.assertNotNeeded(proposal);
     return this.storage.proposals.update(proposal, {
       status: "rejected",
       statusMessage: "用户拒绝了该提案。",
@@ -96,8 +110,13 @@ export class AgentStatePortAdapter implements AgentStatePort {
 
   async discardProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
     const applied = await this.findProposal(reservation);
-    const { proposal } = await this.storage.transactions.commitPrepared(applied.projectId, () =>
-      buildUndoIntent(this.options, applied),
+    const { workspaceType, projectId } = applied;
+    const waiting =
+      creationsOf(applied).length > 0
+        ? await this.options.works.reviewableProposals(projectId, workspaceType)
+        : [];
+    const { proposal } = await this.storage.transactions.commitPrepared(projectId, () =>
+      buildUndoIntent(this.options, applied, waiting),
     );
     return proposal;
   }
@@ -124,6 +143,23 @@ export class AgentStatePortAdapter implements AgentStatePort {
       project.id,
       ({ id, assistantMessageId }) => proposalIds.has(id) || messageIds.has(assistantMessageId),
     );
+  }
+
+  /** A text that was written for a new chapter could never be saved without it. */
+  private async assertNotNeeded(rejected: AgentProposal): Promise<void> {
+    if (creationsOf(rejected).length === 0) return;
+    const { workspaceType, projectId, runId, id } = rejected;
+    const { proposals } = await this.storage.proposals.select(workspaceType, projectId);
+    const others = proposals.filter((one) => one.runId === runId && one.id !== id);
+    if (others.length === 0) return;
+    const { books, novels } = this.options;
+    const work = await this.storage.locks.runExclusive(projectId, async () =>
+      workspaceType === "long"
+        ? (await novels.load(projectId)).index
+        : books.loadManifest(workspaceType, projectId),
+    );
+    const stranded = strandedProposal(rejected, work, others);
+    if (stranded) throw new ProposalNeededError(stranded);
   }
 
   private async accept(current: AgentProposal): Promise<AgentProposal> {

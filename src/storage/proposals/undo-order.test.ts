@@ -1,13 +1,16 @@
 import { expect, test } from "vitest";
-import { objectTarget } from "@/domain/proposals/planning/long/targets";
+import { composeProposals } from "@/application/compose-proposals";
+import { deleteConversationSession } from "@/domain/conversation/sessions";
+import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import {
+  agentRunOn,
   deleting,
   longCreate,
   longMetaEdit,
   novelRun,
 } from "../../../tests/support/storage/staging";
-import { smallNovel } from "../../../tests/support/works/small-novel";
+import { smallNovel, WRITTEN_AT } from "../../../tests/support/works/small-novel";
 
 const VOLUME = smallNovel().plot.volumes.at(-1)?.id ?? "";
 const ARC = smallNovel().plot.arcs[0]?.id ?? "";
@@ -78,6 +81,28 @@ test("a new volume is undone after the chapter in it, and says so", async () => 
     "后来的修改还用到它，无法单独撤销；请先撤回那些修改。",
   );
   for (const proposal of [chapter, volume]) await run.undo(proposal);
+  expect(withoutTimes(await run.index())).toBe(withoutTimes(smallNovel()));
+});
+
+test("a new chapter stays while another run's text waits for it, unless that has lost its card", async () => {
+  const run = await novelRun();
+  const meta = { title: "归航", volume_id: VOLUME };
+  const chapter = await run.approve(
+    await run.stage(longCreate("chapter_card", "chapter_new", meta)),
+  );
+  const { storage, projectId } = run;
+  const later = await agentRunOn(storage, "long", projectId, "run_2");
+  await later.rewrite(chapterTarget("chapter_new", "body"), "正文。");
+  await expect(run.undo(chapter)).rejects.toThrow("另一项修改「归航 · 正文」要用到它。");
+
+  const { conversation } = await storage.conversations.readCurrent("long", projectId);
+  const { activeSessionId } = conversation;
+  const { agentState } = composeProposals(storage);
+  expect(await agentState.countReviewable(projectId, activeSessionId)).toBe(1);
+  expect(await agentState.countReviewable(projectId, "session_other")).toBe(0);
+  const without = deleteConversationSession(conversation, activeSessionId, "next", WRITTEN_AT);
+  await storage.conversations.save("long", projectId, without ?? expect.unreachable());
+  await run.undo(chapter);
   expect(withoutTimes(await run.index())).toBe(withoutTimes(smallNovel()));
 });
 

@@ -27,14 +27,12 @@ import type { AgentProposal } from "@/domain/proposals/proposal";
 import { assertNotStopped, unlessStopped } from "./assert-not-stopped";
 import { AGENTS_MD_BUDGET, AgentRuntimeContextBuilder } from "./context/builder";
 import { AgentWorks, type AgentWorksOptions } from "./context/works";
-import type { AgentProposalRepository } from "./records/proposal-repository";
 import type { AgentResourceGateway } from "./resources/gateway";
 import type { WorkCandidates } from "./staging/candidates";
 import type { AgentProposalStager } from "./staging/stager";
 import type { AgentWorkspaceReader } from "./targets/reader";
 
 export interface AgentWorkspaceGatewayOptions extends AgentWorksOptions {
-  readonly proposals: Pick<AgentProposalRepository, "select">;
   readonly targets: Pick<AgentWorkspaceReader, "read">;
   readonly resources: AgentResourceGateway;
   readonly candidates: Pick<WorkCandidates, "load">;

@@ -183,12 +183,13 @@ function actionFor({ status }: AgentProposal, rejects: boolean): keyof typeof PR
   return status === "pending" ? "approveAgentProposal" : "retryAgentProposal";
 }
 
-/** Whatever has happened, the author can dismiss every card that still asks for a decision. */
+/** Whatever has happened, the author can dismiss every card that still asks for a decision, the last first. */
 export async function settleProposals(walker: Walker): Promise<void> {
   await walker.app.loadAgentWorkspaceState();
   const { agentProposalState, activeDocument, rejectAgentProposal } = walker.app;
   const proposals = projectAgentProposals(agentProposalState, activeDocument?.projectId ?? "");
-  for (const { id, revision, status } of proposals) {
+  const latestFirst = proposals.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt));
+  for (const { id, revision, status } of latestFirst) {
     if (!isActiveProposalStatus(status)) continue;
     const outcome = await rejectAgentProposal({ proposalId: id, proposalRevision: revision });
     // The card of another conversation may be out of date, and is loaded again by a refusal.

@@ -1,5 +1,7 @@
 import { isRecord } from "@/domain/core/is-record";
+import { grouped } from "@/domain/core/lists/grouped";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
+import { storedWork, type WorkCandidate, withProposals } from "@/domain/proposals/candidate";
 import type { AgentProposalOperation } from "@/domain/proposals/changes";
 import { equalBusinessValue } from "@/domain/proposals/planning/merge/equality";
 import { type AgentProposal, isActiveProposalStatus } from "@/domain/proposals/proposal";
@@ -17,23 +19,55 @@ export function missingCreation(
   proposal: AgentProposal,
   others: readonly AgentProposal[],
 ): MissingCreation | undefined {
+  const mentions = mentionsIn(proposal);
+  for (const earlier of others) {
+    const state = stateOf(earlier);
+    if (earlier.runId !== proposal.runId || earlier.createdAt >= proposal.createdAt) continue;
+    const creation = creationsOf(earlier).find(({ target }) => mentions.includes(`"${target.id}"`));
+    if (creation && state) return { creation, state };
+  }
+  return undefined;
+}
+
+/**
+ * The first waiting proposal that would have nothing to be written into, were the work left as it is
+ * in `without`: without what another proposal creates.
+ */
+export function strandedProposal(
+  creating: AgentProposal,
+  without: WorkCandidate["stored"],
+  waiting: readonly AgentProposal[],
+): AgentProposal | undefined {
+  const ids = creationsOf(creating).map(({ target }) => `"${target.id}"`);
+  const oldestFirst = waiting.toSorted((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt));
+  for (const ofRun of grouped(oldestFirst, ({ runId }) => runId).values()) {
+    const naming = ofRun.filter(
+      (one) =>
+        one.operations.some(({ kind }) => kind !== "delete") &&
+        ids.some((id) => mentionsIn(one).includes(id)),
+    );
+    if (naming.length === 0) continue;
+    // Some only name it as a neighbour that was numbered anew, so they are tried.
+    const { proposals } = withProposals(storedWork(without), ofRun);
+    const stranded = naming.find((one) => !proposals.includes(one));
+    if (stranded) return stranded;
+  }
+  return undefined;
+}
+
+/** All that a proposal names: its targets, and what it changes in the structure. */
+function mentionsIn(proposal: AgentProposal): string {
   const { operations, documentWrites, bookOperationBatch: book } = proposal;
   const long = proposal.longOperationBatch && longProposalIndexViews(proposal.longOperationBatch);
   const changed = changedParts(
     book?.baseManifest ?? long?.base,
     book?.resultManifest ?? long?.result,
   );
-  const targets = documentWrites.map(({ target }) => target);
-  const mentions = JSON.stringify([operations, targets, changed]);
-  for (const { runId, createdAt, operations: earlier, ...decided } of others) {
-    const state = stateOf(decided);
-    if (runId !== proposal.runId || createdAt >= proposal.createdAt || !state) continue;
-    const creation = earlier
-      .filter((operation) => operation.kind === "create")
-      .find(({ target }) => mentions.includes(`"${target.id}"`));
-    if (creation) return { creation, state };
-  }
-  return undefined;
+  return JSON.stringify([operations, documentWrites.map(({ target }) => target), changed]);
+}
+
+export function creationsOf({ operations }: AgentProposal): readonly Creation[] {
+  return operations.filter((operation) => operation.kind === "create");
 }
 
 /** Nothing for one whose objects are there, unless the author has deleted them since. */

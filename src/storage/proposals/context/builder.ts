@@ -18,7 +18,6 @@ import { codePointCount } from "@/domain/core/text/code-points";
 import { cutText } from "@/domain/core/text/cut-text";
 import type { BookType } from "@/domain/core/workspace-records";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import type { AgentProposalRepository } from "@/storage/proposals/records/proposal-repository";
 import type { AgentResourceGateway } from "@/storage/proposals/resources/gateway";
 import { bookDirectory, bookTargetForDocument } from "./book";
 import { longDirectory, longTargetForDocument } from "./long";
@@ -29,7 +28,6 @@ export const AGENTS_MD_BUDGET = 10_000;
 
 export interface AgentRuntimeContextOptions {
   readonly works: AgentWorks;
-  readonly proposals: Pick<AgentProposalRepository, "select">;
   readonly resources: AgentResourceGateway;
 }
 
@@ -47,7 +45,7 @@ export class AgentRuntimeContextBuilder {
         ? await this.loadLong(projectId, activeDocumentId)
         : await this.loadBook(projectId, workspaceType, activeDocumentId);
     const bound = await resources.describe(projectId, workspaceType, scope);
-    const unsettled = await this.reviewableProposals(request);
+    const unsettled = await works.reviewableProposals(projectId, workspaceType);
     const agentsMd = (await works.loadAgentsMd(projectId, workspaceType)) ?? "";
     if (codePointCount(agentsMd) > AGENTS_MD_BUDGET) {
       throw new QuillmereError(
@@ -77,14 +75,6 @@ export class AgentRuntimeContextBuilder {
     }
     await this.options.works.loadLong(projectId, mismatch);
     return LONG_AGENT_PROFILE_V1.maximumResourceScope;
-  }
-
-  /** A proposal whose conversation was deleted stays pending, but has no card and can't be applied. */
-  private async reviewableProposals({ projectId, workspaceType }: RuntimeContextRequest) {
-    const { proposals } = await this.options.proposals.select(workspaceType, projectId);
-    if (proposals.length === 0) return proposals;
-    const messageIds = await this.options.works.loadMessageIds(projectId, workspaceType);
-    return proposals.filter(({ assistantMessageId }) => messageIds.has(assistantMessageId));
   }
 
   private async loadBook(projectId: string, type: BookType, activeDocumentId: string) {

@@ -1,10 +1,12 @@
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { allConversationMessages } from "@/domain/conversation/sessions";
+import { conversationSessions } from "@/domain/conversation/sessions";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import { PROJECT_AGENTS_FILE, projectFilePath } from "@/storage/files/layout/project-paths";
 import type { LoadedLongProject } from "@/storage/novels/parse-cache";
+import type { AgentProposalRepository } from "@/storage/proposals/records/proposal-repository";
 import type { AgentTransactionLocks } from "@/storage/proposals/transactions/locks";
 
 export interface AgentWorksOptions {
@@ -13,6 +15,7 @@ export interface AgentWorksOptions {
   readonly books: { loadManifest(type: BookType, projectId: string): Promise<BookProjectManifest> };
   readonly longProjects: { load(projectId: string): Promise<LoadedLongProject> };
   readonly conversations: Pick<ProjectConversationRepository, "readCurrent">;
+  readonly proposals: Pick<AgentProposalRepository, "select">;
 }
 
 /**
@@ -40,13 +43,35 @@ export class AgentWorks {
     return novel;
   }
 
-  /** Of all the sessions of the work's conversation. */
-  async loadMessageIds(projectId: string, type: WorkspaceType): Promise<ReadonlySet<string>> {
+  /**
+   * The proposals that wait for the author, of one session or of all. One whose conversation was
+   * deleted stays pending, but has no card and can't be applied.
+   */
+  async reviewableProposals(
+    projectId: string,
+    type: WorkspaceType,
+    sessionId?: string,
+  ): Promise<readonly AgentProposal[]> {
+    const { proposals } = await this.options.proposals.select(type, projectId);
+    if (proposals.length === 0) return proposals;
+    const messageIds = await this.loadMessageIds(projectId, type, sessionId);
+    return proposals.filter(({ assistantMessageId }) => messageIds.has(assistantMessageId));
+  }
+
+  /** Of one session of the work's conversation, or of all. */
+  private async loadMessageIds(
+    projectId: string,
+    type: WorkspaceType,
+    sessionId?: string,
+  ): Promise<ReadonlySet<string>> {
     const { locks, conversations } = this.options;
     const { conversation } = await locks.runExclusive(projectId, () =>
       conversations.readCurrent(type, projectId),
     );
-    return new Set(allConversationMessages(conversation).map(({ id }) => id));
+    const sessions = conversationSessions(conversation, true).filter(
+      ({ id }) => sessionId === undefined || id === sessionId,
+    );
+    return new Set(sessions.flatMap(({ messages }) => messages.map(({ id }) => id)));
   }
 
   /** Null when the work has none. */

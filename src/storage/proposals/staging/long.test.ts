@@ -19,7 +19,7 @@ import {
   novelRun,
   writeAfterRead,
 } from "../../../../tests/support/storage/staging";
-import { smallNovel } from "../../../../tests/support/works/small-novel";
+import { smallNovel, WRITTEN_AT } from "../../../../tests/support/works/small-novel";
 
 type Run = Awaited<ReturnType<typeof novelRun>>;
 const BODY = chapterTarget("chapter_6", "body");
@@ -190,10 +190,25 @@ describe("a chain of create, write and rename in one run", () => {
     expect(await run.text(body)).toBe("");
   });
 
-  test("ends in conflicts when the create is rejected", async () => {
+  test("keeps the create until the rest is decided, and no longer", async () => {
     const run = await novelRun();
     const { create, write, rename } = await stageChain(run);
-    await run.reject(create);
+    const refusal = "另一项修改「定名 · 正文」要用到它。两项都不要时，请先拒绝那一项。";
+    await expect(run.reject(create)).rejects.toThrow("另一项修改「新章 · 正文」要用到它");
+    await run.reject(write);
+    await expect(run.reject(create)).rejects.toThrow(refusal);
+    await run.approve(create);
+    await expect(run.undo(create)).rejects.toThrow(refusal);
+    await run.reject(rename);
+    await run.undo(create);
+    expect(equalBusinessValue(await run.index(), smallNovel())).toBe(true);
+  });
+
+  test("ends in conflicts when an earlier version has let the create be rejected", async () => {
+    const run = await novelRun();
+    const { create, write, rename } = await stageChain(run);
+    const decision = { status: "rejected", statusMessage: null, decidedAt: WRITTEN_AT } as const;
+    await run.storage.agent.proposals.update(create, decision);
     const refusal = "新建「新章」的修改已被拒绝，这项修改没有可写入的对象。请拒绝它；";
     await expect(run.approve(write)).rejects.toThrow(refusal);
     await expect(run.approve(rename)).rejects.toThrow(refusal);

@@ -36,7 +36,7 @@ describe.each(WORKS)("in %s", (_, open) => {
     const pending = new Set<Staged>();
     let applied = 0;
     for (let step = 0; step < 80; step += 1) {
-      const action = choose(["stage", "stage", "stage", "accept", "accept", "edit"]);
+      const action = choose(["stage", "stage", "stage", "accept", "accept", "reject", "edit"]);
       if (action === "edit") await work.editAsAuthor(choose, step).catch(ignoreRefusal);
       if (action === "stage") {
         if (choose([0, 1, 2]) === 0)
@@ -48,6 +48,13 @@ describe.each(WORKS)("in %s", (_, open) => {
         const staged = choose([...pending]);
         pending.delete(staged);
         if (await acceptAndCheck(work, choose(runs), staged)) applied += 1;
+      }
+      if (action === "reject" && pending.size > 0) {
+        const staged = choose([...pending]);
+        const isRejected = await choose(runs)
+          .reject(staged.proposal)
+          .then(() => true, ignoreRefusal);
+        if (isRejected) pending.delete(staged);
       }
     }
     expect(applied).toBeGreaterThan(3);
@@ -123,6 +130,9 @@ async function acceptAndCheck(work: OrderedWork, run: AgentRun, staged: Staged):
     const { workspaceType, projectId, id } = proposal;
     const { status } = await work.storage.agent.proposals.load(workspaceType, projectId, id);
     const waits = failure instanceof ProposalCreationWaitsError;
+    if (proposal.operations.some(({ kind }) => kind !== "delete")) {
+      expect(String(failure), "The creation that it needs is gone.").not.toContain("已被拒绝");
+    }
     expect(status, String(failure)).toBe(waits ? "pending" : "conflict");
     expect(after).toEqual(before);
     return false;

@@ -2,12 +2,14 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
+import { strandedProposal } from "@/domain/proposals/applying/missing-creation";
 import type { UndoObstacle } from "@/domain/proposals/applying/revert-changes";
 import { revertedLongIndex } from "@/domain/proposals/applying/revert-index";
 import { revertedBookManifest } from "@/domain/proposals/applying/revert-manifest";
 import type { ProposalUndoSnapshot } from "@/domain/proposals/intent";
 import { type AgentProposal, agentProposalSchema } from "@/domain/proposals/proposal";
 import { PROJECT_MANIFEST_FILE } from "@/storage/files/layout/project-paths";
+import { ProposalNeededError } from "@/storage/proposals/errors";
 import {
   type FileChanges,
   type IntentBuilderOptions,
@@ -18,18 +20,24 @@ import {
 } from "./intent-files";
 import type { Work } from "./work-files";
 
-/** The intent that takes an applied proposal back, unless anything it wrote has changed since. */
+/**
+ * The intent that takes an applied proposal back, unless anything it wrote has changed since, or one
+ * of the `waiting` proposals needs what it has created.
+ */
 export async function buildUndoIntent(
   options: IntentBuilderOptions,
   applied: AgentProposal,
+  waiting: readonly AgentProposal[],
 ): Promise<PreparedProposal> {
   const { workspaceType, undoSnapshot: snapshot } = applied;
   if (applied.status !== "applied" || applied.discardedAt !== undefined || !snapshot) {
     throw nothingToUndo();
   }
   const discardedAt = options.now();
-  const restore = workspaceType === "long" ? restoreNovel : restoreBook;
-  const changes = await restore(options, applied, snapshot, discardedAt);
+  const changes =
+    workspaceType === "long"
+      ? await restoreNovel(options, applied, snapshot, discardedAt, waiting)
+      : await restoreBook(options, applied, snapshot, discardedAt);
   const undone = parse(agentProposalSchema, {
     ...applied,
     revision: applied.revision + 1,
@@ -57,12 +65,16 @@ async function restoreBook(
   return { fileWrites: [...documents, manifestWrite], fileDeletes };
 }
 
-/** The index and the manifest are made from today's, since the app keeps writing times into them. */
+/**
+ * The index and the manifest are made from today's, since the app keeps writing times into them. Only
+ * in a novel can a creation be undone.
+ */
 async function restoreNovel(
   options: IntentBuilderOptions,
   applied: AgentProposal,
   { indexPath, fileWrites, fileDeletes }: ProposalUndoSnapshot,
   now: string,
+  waiting: readonly AgentProposal[],
 ): Promise<FileChanges> {
   const batch = applied.longOperationBatch;
   if (!batch) throw new QuillmereError("storage", "撤销记录缺少长篇索引片段。");
@@ -73,6 +85,8 @@ async function restoreNovel(
   const { manifest, index } = await options.novels.load(applied.projectId);
   const reverted = revertedLongIndex(batch, index, nextLongRevision(index.updatedAt, now));
   if (typeof reverted === "string") throw notUndoable(reverted);
+  const stranded = strandedProposal(applied, reverted, waiting);
+  if (stranded) throw new ProposalNeededError(stranded);
   const records = await novelRecordWrites(options, applied, manifest, reverted);
   return {
     fileWrites: [...documents, records.indexWrite, records.manifestWrite],

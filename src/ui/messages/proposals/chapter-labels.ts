@@ -2,16 +2,8 @@ import type { WritingAgentTarget } from "@/domain/agent/targets";
 import { byId } from "@/domain/core/lists/by-id";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
+import { CHAPTER_DOCUMENT_LABELS } from "@/domain/proposals/planning/long/locations";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-
-const DOCUMENT_LABELS = {
-  card: "章卡",
-  body: "正文",
-  character_state: "人物状态",
-  handoff: "章节交接",
-  foreshadowing_changes: "伏笔变化",
-  world_reveals: "世界观揭示",
-} as const;
 
 /** Such as "第一章 · 正文"; nothing for a target that is no chapter of a novel. */
 export function chapterProposalLabel(
@@ -21,7 +13,7 @@ export function chapterProposalLabel(
   if (target.kind !== "chapter") return undefined;
   const card =
     chapterCard(proposal, "result", target.id) ?? chapterCard(proposal, "base", target.id);
-  return card && `${card.title} · ${DOCUMENT_LABELS[target.document]}`;
+  return card && `${card.title} · ${CHAPTER_DOCUMENT_LABELS[target.document]}`;
 }
 
 /** The heading of a proposal whose first target is a chapter. */

@@ -147,6 +147,15 @@ function latestCheckpointChapterId({ ledger }: LongWorkspaceIndex): string {
   return longLedgerCommitCheckpointChapterId(latest);
 }
 
+export const CHAPTER_DOCUMENT_LABELS = {
+  card: "章卡",
+  body: "正文",
+  character_state: "人物状态",
+  handoff: "章节交接",
+  foreshadowing_changes: "伏笔变化",
+  world_reveals: "世界观揭示",
+} as const;
+
 const CHAPTER_FILE_FIELDS = {
   card: "card",
   body: "body",
