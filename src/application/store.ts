@@ -36,6 +36,10 @@ import {
 import { type BuildFacts, EMPTY_OFFICIAL_STATE } from "./official/state";
 import { createPreferenceActions, type PreferenceActions } from "./preferences/actions";
 import { EMPTY_AGENT_CENTRAL_STATE } from "./proposals/state";
+import {
+  createWaitingChangesActions,
+  type WaitingChangesActions,
+} from "./proposals/waiting-changes";
 import { createRecordActions, type RecordActions } from "./records/actions";
 import { type AgentActions, createAgentActions } from "./runs/actions";
 import { EMPTY_RUN_STATE } from "./runs/state";
@@ -72,6 +76,7 @@ export type AppActions = StartupActions &
   RecordActions &
   AgentTeamActions &
   AgentTeamSelection &
+  WaitingChangesActions &
   AgentActions & {
     readonly webSearchActions: WebSearchActions;
     readonly marketplaceActions: MarketplaceActions;
@@ -159,6 +164,7 @@ export function createAppStore(options: AppStoreOptions): AppStore {
       ...createAppAlertActions({ store, service }),
       ...createAgentTeamActions({ store, gate, service, createId }),
       ...createAgentTeamSelection({ store, gate, conversations, now }),
+      ...createWaitingChangesActions(store, service),
       ...createDeviceSyncActions(syncGateOptions),
       ...agentActions,
       ...libraryActions,

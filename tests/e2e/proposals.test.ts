@@ -21,6 +21,7 @@ import {
   expectToast,
   field,
   manuscript,
+  menuItem,
   showPage,
   tab,
   waitForNoOverlay,
@@ -317,6 +318,40 @@ test("an earlier prompt is copied, edited across a look at the text, and sent ag
     .getByText(/^第.[问答]/)
     .allTextContents();
   expect(turns.toSorted()).toEqual(["第一答", "第一问", "第二问雨"]);
+});
+
+test("a new chapter's plan stays while its text waits, and a deletion names what waits", async () => {
+  const { page, server } = await startChat(
+    await browser.newDevice({ width: 360, height: 740 }),
+    "长篇",
+  );
+  await chooseApprovalMode(page, "请求批准");
+  const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
+  const createdId = ({ body }: RecordedRequest) =>
+    /id=(\w+)/.exec(JSON.stringify(body?.messages.at(-1)))?.[1];
+  server.reply(
+    call("create", { kind: "volume", meta: { title: "北境" } }),
+    (request) =>
+      call("create", {
+        kind: "chapter_card",
+        content: "船靠岸。",
+        meta: { title: "归航", volume_id: createdId(request) },
+      }),
+    (request) => call("edit", { id: createdId(request), document: "body", content: NEW_TEXT }),
+    "请过目。",
+  );
+  await sendPrompt(page, "再写一卷");
+  await shown(page, "● 3 项待审阅");
+  await waitForRunEnd(page);
+  await changeRow(page, "归航 · 章卡").click();
+  await button(page, "拒绝").click();
+  await expectToast(page, /^错误：另一项修改「归航 · 正文」要用到它。/);
+
+  await button(page, "历史对话").click();
+  await button(page, /^对话操作/).click();
+  await menuItem(page, "删除对话").click();
+  await page.getByText(/其中 3 项待审阅的修改也会丢弃/).waitFor();
+  await expectAccessible(page);
 });
 
 test("a novel's new chapter is opened after its run, and deleting it stays in the novel", async () => {

@@ -119,8 +119,11 @@ test("a manager continues the conversation, and its proposal belongs to the writ
   const { id } = await lastProposal();
   expect(app.reply.libraryProposalRefs).toMatchObject([{ id, libraryId: library.libraryId }]);
   expect(await stored()).toEqual({ 雨夜: "雨。" });
+  const { activeSessionId } = app.state.conversation;
+  expect(await app.state.countWaitingChanges(activeSessionId)).toBe(1);
   await libraries.applyProposal(library, id);
   expect(await stored()).toEqual({ 雨夜: "雨。\n\n晴。" });
+  expect(await app.state.countWaitingChanges(activeSessionId)).toBe(0);
 });
 
 test("under automatic approval, create-then-edit gives one entry, and later tasks still create", async () => {

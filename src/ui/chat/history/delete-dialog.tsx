@@ -1,4 +1,6 @@
+import { useEffect, useState } from "react";
 import { Text } from "react-native";
+import { useAppStore } from "@/ui/app-store";
 import { FormActions } from "@/ui/kit/forms/actions";
 import { DialogCard, useDialogStyles } from "@/ui/kit/modals/dialog-card";
 import type { ConversationHistoryItem } from "./items";
@@ -19,6 +21,7 @@ export function ConversationDeleteDialog({
   onClose,
 }: ConversationDeleteDialogProps) {
   const styles = useDialogStyles();
+  const lossNote = useLossNote(item.id);
   return (
     <DialogCard
       title="删除对话？"
@@ -28,7 +31,7 @@ export function ConversationDeleteDialog({
         <FormActions
           confirmLabel="删除对话"
           tone="danger"
-          disabled={disabled}
+          disabled={disabled || lossNote === null}
           pending={pending}
           onConfirm={onConfirm}
           onCancel={onClose}
@@ -39,9 +42,23 @@ export function ConversationDeleteDialog({
         {item.title}
       </Text>
       <Text style={styles.dangerText}>
-        对话记录将被永久删除，已写入作品的正文会保留。
+        对话记录将被永久删除，已写入作品的正文会保留。{lossNote}
         {item.current && "删除后将开始一个新对话。"}
       </Text>
     </DialogCard>
   );
+}
+
+/** What goes with a conversation beside its messages; null until that is known. */
+function useLossNote(sessionId: string): string | null {
+  const countWaitingChanges = useAppStore((app) => app.countWaitingChanges);
+  const [note, setNote] = useState<string | null>(null);
+  useEffect(() => {
+    countWaitingChanges(sessionId).then(
+      (count) =>
+        setNote(count > 0 ? `其中 ${count} 项待审阅的修改也会丢弃，要保留请先打开对话处理。` : ""),
+      () => setNote("其中待审阅的修改也会丢弃。"),
+    );
+  }, [countWaitingChanges, sessionId]);
+  return note;
 }
