@@ -238,6 +238,10 @@ test("a team is installed, updated and shared, and feedback is sent with a pictu
   await chooser.setFiles({ name: "screen.png", mimeType: "image/png", buffer });
   await button(page, "移除截图 1").waitFor();
   await expectAccessible(page);
+  await button(page, "返回工作区").click(); // to look something up
+  await openFromDrawer(page, /打开作者菜单$/);
+  await button(page, "反馈").click();
+  await button(page, "移除截图 1").waitFor();
   service.accounts.revokeTokens();
   await button(page, "提交反馈").last().click();
   await expectToast(page, /登录已失效/);

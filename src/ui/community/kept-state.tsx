@@ -1,18 +1,31 @@
-// A form leaves the page when the login has expired, or when the author looks whether a submission
-// without an answer arrived. What was typed is kept here until then.
+// A form ends with its page when the author goes back, and leaves it when the login has expired or when
+// the author looks whether a submission without an answer arrived. What was typed is kept here.
 import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
 import { signedInUserId } from "@/domain/community/account";
 import { useAppStore } from "@/ui/app-store";
 
 type KeptValues = Map<string, unknown>;
 
+interface KeptPage {
+  readonly userId: string | undefined;
+  readonly values: KeptValues;
+}
+
+/** By page, outside of them all: what the last signed-in user has entered since the app was started. */
+const keptPages = new Map<string, KeptPage>();
+
 const KeptContext = createContext<KeptValues | null>(null);
 
-/** Holds the values of the last signed-in user, for as long as the page is open. */
-export function KeptStateProvider({ children }: { readonly children: ReactNode }) {
+interface KeptStateProviderProps {
+  readonly page: string;
+  readonly children: ReactNode;
+}
+
+export function KeptStateProvider({ page, children }: KeptStateProviderProps) {
   const userId = useAppStore((app) => signedInUserId(app.marketplaceSession));
-  const [kept, setKept] = useState(() => ({ userId, values: new Map<string, unknown>() }));
+  const [kept, setKept] = useState(() => keptPages.get(page) ?? { userId, values: new Map() });
   if (userId !== undefined && userId !== kept.userId) setKept({ userId, values: new Map() });
+  useEffect(() => void keptPages.set(page, kept), [page, kept]);
   return <KeptContext value={kept.values}>{children}</KeptContext>;
 }
 
@@ -31,9 +44,8 @@ export function useKeptState<Value>(key: string, initial: () => Value) {
 }
 
 /** For a sign-out that the author asked for. */
-export function useForgetKeptState(): () => void {
-  const values = useKeptValues();
-  return () => values.clear();
+export function forgetKeptState(): void {
+  for (const { values } of keptPages.values()) values.clear();
 }
 
 function useKeptValues(): KeptValues {

@@ -32,7 +32,7 @@ export function CommunityScreen({
   return (
     <SettingsScreen title={title} backLabel="返回工作区" parent="/" busy={busy}>
       <KeyboardAvoidingContainer style={styles.screen}>
-        <KeptStateProvider>
+        <KeptStateProvider page={title}>
           {userId === undefined ? signedOut : <Fragment key={userId}>{children}</Fragment>}
         </KeptStateProvider>
       </KeyboardAvoidingContainer>

@@ -1,6 +1,6 @@
 import { Text, View } from "react-native";
 import { useAppStore } from "@/ui/app-store";
-import { useForgetKeptState } from "@/ui/community/kept-state";
+import { forgetKeptState } from "@/ui/community/kept-state";
 import { dotted } from "@/ui/community/labels";
 import { useMarketplaceStyles } from "@/ui/community/styles";
 import { AppButton } from "@/ui/kit/controls/app-button";
@@ -10,7 +10,6 @@ export function MarketplaceAccount({ onBind }: { readonly onBind: () => void }) 
   const session = useAppStore((app) => app.marketplaceSession);
   const pending = useAppStore((app) => app.marketplacePending);
   const logout = useAppStore((app) => app.marketplaceActions.logout);
-  const forgetForms = useForgetKeptState();
   const isVerified = session?.user?.emailVerifiedAt !== undefined;
   return (
     <View style={styles.account}>
@@ -31,7 +30,7 @@ export function MarketplaceAccount({ onBind }: { readonly onBind: () => void }) 
           tone="ghost"
           disabled={pending}
           onPress={() => {
-            forgetForms();
+            forgetKeptState();
             void logout();
           }}
         />
