@@ -138,6 +138,10 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await chooseRowAction(page, "雨夜来客", "资料绑定");
   await tickLibrary(page, "素材库", "桥段");
   await tickLibrary(page, "技能库", "文风");
+  await button(page, "关闭资料绑定")
+    .first()
+    .click({ position: { x: 5, y: 5 } }); // beside the dialog
+  await expectToast(page, /内容尚未保存/);
   await page.getByText("已选 2 个库 · 有未保存的变更").waitFor();
   await button(page, "保存绑定").click();
   await page.getByText("已选 2 个库 · 绑定已同步").waitFor();

@@ -4,6 +4,7 @@ import type { SaveResourceBindingsRequest } from "@/domain/agent/state-port";
 import type { AgentResourceLibraryBinding } from "@/domain/catalog/resource-bindings";
 import type { AgentResourceDescriptorResult } from "@/domain/catalog/resource-descriptors";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { AgentResourceLibraryBrowser } from "./browser";
@@ -44,6 +45,7 @@ export function AgentResourceBindingsPanel({
   const [draft, setDraft] = useState({ base, bindings: stored });
   const bindings = draft.base === base ? draft.bindings : stored;
   const dirty = bindingsSignature(bindings) !== storedSignature;
+  useUnsavedText(dirty);
   return (
     <>
       <AgentResourceLibraryBrowser

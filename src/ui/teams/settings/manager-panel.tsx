@@ -11,6 +11,7 @@ import {
 } from "@/domain/teams/manager-settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { TeamHeading } from "./heading";
 import { useTeamStyles } from "./styles";
@@ -40,6 +41,8 @@ export function LibraryManagerSettingsPanel({
   const [saving, setSaving] = useState(false);
   const name = BUILTIN_LIBRARY_MANAGER_NAMES[domain];
   const draft = edit?.base === settings ? edit.draft : settings;
+  const isChanged = JSON.stringify(draft) !== JSON.stringify(settings);
+  useUnsavedText(isChanged);
 
   function change(fields: Partial<LibraryManagerSettings[CatalogDomain]>): void {
     if (draft === null) return;
@@ -86,9 +89,7 @@ export function LibraryManagerSettingsPanel({
             style={styles.managerInput}
             onChangeText={(description) => change({ description })}
           />
-          {JSON.stringify(draft) !== JSON.stringify(settings) && (
-            <Text style={styles.text}>未保存</Text>
-          )}
+          {isChanged && <Text style={styles.text}>未保存</Text>}
           <AppButton
             label="保存委派设置"
             busy={pending}
