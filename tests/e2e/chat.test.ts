@@ -200,6 +200,19 @@ test("a question leaves the end of its reply in view, and is still there after a
   await shown(restarted, "好的。");
 });
 
+test("a stop puts the answer that the author was typing into the prompt field", async () => {
+  const { page, server } = await startChat(await browser.newDevice({ width: 360, height: 740 }));
+  const options = ["晴", "雨"].map((label) => ({ id: label, label }));
+  const questions = [{ id: "sky", question: "天气？", options }];
+  server.reply({ toolCalls: [{ name: "ask_user_question", arguments: { questions } }] });
+  await sendPrompt(page, "先问我");
+  await radio(page, "输入自己的回答").click();
+  await field(page, "天气？，输入自己的回答").fill("下着小雪");
+  await button(page, "停止").click();
+  await expectToast(page, /你写的回答已放进输入框。/);
+  expect(await promptField(page).inputValue()).toBe("天气？ 下着小雪");
+});
+
 test("conversations are begun, reopened and deleted, each with its own draft", async () => {
   const { page, server } = await startChat(await browser.newDevice());
   server.reply(paragraphs(60, "甲"), "乙的回答");

@@ -66,6 +66,15 @@ export function describeAnswer(
   return answers.join("\n");
 }
 
+/** The answers in the author's own words, which a stop must not throw away. */
+export function describeTypedAnswers(question: AgentQuestion, form: QuestionFormState): string {
+  const { id, questions, draw } = question;
+  if (draw) return Object.values(form.texts).join("\n").trim();
+  const answers = questions.flatMap((item) => selectionOf(item, form) ?? []);
+  const selections = answers.filter(({ text }) => text !== null);
+  return describeAnswer(question, { questionSetId: id, selections });
+}
+
 /** Null while the item is unanswered. */
 export function selectionOf(
   item: AgentQuestionItem,

@@ -166,6 +166,7 @@ const useStyles = themedStyles((colors) =>
       borderTopWidth: StyleSheet.hairlineWidth,
       borderTopColor: colors.borderSoft,
     },
-    secondary: { flex: 1, flexDirection: "row", flexWrap: "wrap" },
+    // A stop ends the run at once, so its button must not touch the next one.
+    secondary: { flex: 1, flexDirection: "row", flexWrap: "wrap", columnGap: spacing.lg },
   }),
 );

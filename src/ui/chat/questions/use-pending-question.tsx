@@ -11,7 +11,12 @@ import { currentState, useAppStore } from "@/ui/app-store";
 import { COMPOSER_MAX_LENGTH } from "@/ui/chat/composer/references/rules";
 import { addToWorkDraft } from "@/ui/chat/use-draft";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { type AgentQuestionSubmission, describeAnswer, EMPTY_QUESTION_FORM } from "./answers";
+import {
+  type AgentQuestionSubmission,
+  describeAnswer,
+  describeTypedAnswers,
+  EMPTY_QUESTION_FORM,
+} from "./answers";
 import { AgentQuestionCard } from "./card";
 
 const RUN_GONE = "运行已中断，智能体没有收到回答。";
@@ -21,10 +26,11 @@ const RUN_GONE = "运行已中断，智能体没有收到回答。";
  * stored; what was entered is kept here, so that it comes back with the card if storing fails.
  */
 export function usePendingQuestion() {
-  const { showError, showWarning } = useAppToast();
+  const { showError, showInfo, showWarning } = useAppToast();
   const question = useAppStore(pendingQuestion);
   const inFlight = useAppStore((app) => question !== null && isQuestionBusy(app, question.id));
   const [entered, setEntered] = useState({ questionSetId: "", form: EMPTY_QUESTION_FORM });
+  const form = entered.questionSetId === question?.id ? entered.form : EMPTY_QUESTION_FORM;
 
   const answer = async (submission: AgentQuestionSubmission) => {
     if (!isRunActive(currentState())) return keepForNextPrompt(submission);
@@ -48,16 +54,20 @@ export function usePendingQuestion() {
     if (outcome.status !== "done") showError(failureMessage(outcome, "问题未能取消。"));
     return outcome.status === "done";
   };
-  const stop = (id: string) => {
+  const stop = async (id: string) => {
+    const typed = question ? describeTypedAnswers(question, form) : "";
     if (isRunActive(currentState())) currentState().stopRun();
-    else void cancel(id, "stopped");
+    else if (!(await cancel(id, "stopped"))) return;
+    if (typed === "") return;
+    addToWorkDraft(typed);
+    showInfo("已停止，你写的回答已放进输入框。");
   };
 
   const questionPanel = question && !inFlight && (
     <AgentQuestionCard
       key={question.id}
       model={question}
-      form={entered.questionSetId === question.id ? entered.form : EMPTY_QUESTION_FORM}
+      form={form}
       onChangeForm={(form) => setEntered({ questionSetId: question.id, form })}
       onAnswer={answer}
       onCancel={(id) => cancel(id, "user-cancelled")}
