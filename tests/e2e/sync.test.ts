@@ -163,7 +163,7 @@ async function joinByCode(b: Device, server: WebDavServer): Promise<void> {
     camera.showQrCode(text);
     return b.press("扫描电脑上的接入码", toast);
   };
-  const TAKEN = "成功：配置已带入，请核对账号并填写应用密码。";
+  const TAKEN = "成功：配置已带入，请核对服务器地址和账号并填写应用密码。";
   await b.page.context().grantPermissions(["camera"]);
   await b.page.route(
     ({ hostname }) => hostname !== new URL(b.page.url()).hostname,
@@ -173,6 +173,10 @@ async function joinByCode(b: Device, server: WebDavServer): Promise<void> {
   await scan("https://example.com", "错误：这不是有效的 Quillmere 同步接入码。");
   await scan(joinCode(server, "missing"), TAKEN);
   expect(await field(b.page, "WebDAV 服务器地址").inputValue()).toBe(server.endpoint);
+  await expectText(
+    b.page,
+    `密码和作品会发往 ${new URL(server.endpoint).hostname}，请核对这是不是你的网盘。`,
+  );
   await b.connect("手机", server.password);
   await expectToast(b.page, "错误：接入码中的同步空间不存在，请在电脑上重新生成。");
   await scan(joinCode(server), TAKEN);

@@ -76,8 +76,14 @@ test("a second phone joins by a scanned code, and is initialised from the first"
   mockCameraAllowed = true;
   await app.press("扫描电脑上的接入码");
   const { fireEvent } = require("expo-router/testing-library");
-  const camera = app.screen.UNSAFE_getByType(require("expo-camera").CameraView);
-  fireEvent(camera, "barcodeScanned", { type: "qr", data });
+  const scan = (data: string) => {
+    const camera = app.screen.UNSAFE_getByType(require("expo-camera").CameraView);
+    fireEvent(camera, "barcodeScanned", { type: "qr", data });
+  };
+  scan(data.replace(endpoint, "https://dav.jianguоyun.com/dav/")); // with a Cyrillic letter
+  await waitForText(app, /^密码和作品会发往 dav\.jiangu.*可能是仿冒的。$/);
+  await app.press("扫描电脑上的接入码");
+  scan(data);
   expect(app.screen.queryByTestId("qr-scanner")).toBeNull();
   await app.type("网盘应用密码", password);
   await app.press("连接并继续");

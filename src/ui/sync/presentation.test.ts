@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import type { SyncItem } from "@/domain/sync/item";
 import { type SyncIssue, syncIssue } from "@/domain/sync/metadata";
 import { IDLE_SYNC_PROGRESS, type SyncProgress, type SyncStatus } from "@/domain/sync/status";
-import { DEFAULT_CONNECTION_DRAFT, JIANGUOYUN_ENDPOINT, readJoinCode } from "./connection/draft";
+import {
+  DEFAULT_CONNECTION_DRAFT,
+  JIANGUOYUN_ENDPOINT,
+  readJoinCode,
+  receiverNote,
+} from "./connection/draft";
 import { deletionNote, issueSubject, pendingDeletionNote } from "./issue-texts";
 import { conversationEntries, conversationMessages } from "./scope/entries";
 import { syncPresentation } from "./status/presentation";
@@ -174,11 +179,12 @@ test("conversations are described work by work, and follow the work's own switch
 });
 
 test.each([
-  [JIANGUOYUN_ENDPOINT, "jianguoyun"],
-  ["https://dav.jianguoyun.com.evil.example/dav/", "webdav"],
-  ["https://dav.jianguoyun.com:8443/dav/", "webdav"],
-])("a join code that leads to %s shows the form of %s", (endpoint, provider) => {
+  [JIANGUOYUN_ENDPOINT, "jianguoyun", "dav.jianguoyun.com"],
+  ["https://dav.jianguoyun.com.evil.example/dav/", "webdav", "dav.jianguoyun.com.evil.example"],
+  ["https://dav.jianguoyun.com:8443/dav/", "webdav", "dav.jianguoyun.com"],
+])("a join code that leads to %s shows the form of %s", (endpoint, provider, host) => {
   const config = { provider: "jianguoyun", endpoint, username: "a", spaceId: "s" };
   const code = { schemaVersion: 1, kind: "quillmere.sync.join", config };
   expect(readJoinCode(JSON.stringify(code))).toMatchObject({ endpoint, provider });
+  expect(receiverNote(endpoint)).toContain(`发往 ${host}，`);
 });

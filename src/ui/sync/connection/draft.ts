@@ -1,5 +1,6 @@
 import { safeParse } from "@/domain/core/schema";
 import { type SyncConfig, type SyncJoinCode, syncJoinCodeSchema } from "@/domain/sync/config";
+import { hostOf } from "@/domain/web-search/urls";
 
 export const JIANGUOYUN_ENDPOINT = "https://dav.jianguoyun.com/dav/";
 export const JIANGUOYUN_PASSWORD_HELP = "https://help.jianguoyun.com/?p=2064";
@@ -34,4 +35,14 @@ export function withShownAddress<T extends Pick<SyncConfig, "provider" | "endpoi
 ): T {
   const isJianguoyun = new URL(config.endpoint).href === JIANGUOYUN_ENDPOINT;
   return { ...config, provider: isJianguoyun ? config.provider : "webdav" };
+}
+
+/** Names the whole host: the field cuts off its end, which is the part that says whose it is. */
+export function receiverNote(endpoint: string): string | null {
+  const host = hostOf(endpoint);
+  if (host === undefined) return null;
+  const note = `密码和作品会发往 ${host}，请核对这是不是你的网盘。`;
+  // The phone leaves the letters of other alphabets as they are, and some look like Latin ones.
+  const isLatin = /^[\x20-\x7e]*$/.test(host);
+  return isLatin ? note : `${note}域名里有非英文字符，可能是仿冒的。`;
 }

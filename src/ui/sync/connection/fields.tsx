@@ -6,7 +6,7 @@ import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useSyncStyles } from "@/ui/sync/styles";
-import { JIANGUOYUN_ENDPOINT, JIANGUOYUN_PASSWORD_HELP } from "./draft";
+import { JIANGUOYUN_ENDPOINT, JIANGUOYUN_PASSWORD_HELP, receiverNote } from "./draft";
 
 interface ConnectionFieldsProps {
   readonly draft: SyncConfig;
@@ -28,7 +28,9 @@ export function ConnectionFields({
   onChange,
   onChangePassword,
 }: ConnectionFieldsProps) {
+  const styles = useSyncStyles();
   const toast = useAppToast();
+  const receiver = draft.provider === "webdav" && receiverNote(draft.endpoint);
   const [showsAdvanced, setShowsAdvanced] = useState(false);
   const openHelp = () => {
     Linking.openURL(JIANGUOYUN_PASSWORD_HELP).catch(() => toast.showError("无法打开帮助页面。"));
@@ -55,6 +57,7 @@ export function ConnectionFields({
           onChangeText={(endpoint) => onChange({ endpoint })}
         />
       )}
+      {receiver && <Text style={styles.muted}>{receiver}</Text>}
       <Field
         label="账号"
         aria-label="网盘账号"

@@ -63,7 +63,8 @@ export function SyncConnectionForm({ current, pending, send, done }: SyncConnect
     setScannedSpaceId(scanned.spaceId);
     setKnownDirectory(scanned.directory);
     setDraft((latest) => ({ ...latest, ...scanned }));
-    toast.showSuccess("配置已带入，请核对账号并填写应用密码。");
+    const checked = scanned.provider === "webdav" ? "服务器地址和账号" : "账号";
+    toast.showSuccess(`配置已带入，请核对${checked}并填写应用密码。`);
   };
 
   if (spaces !== null) {
