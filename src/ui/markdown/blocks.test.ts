@@ -49,8 +49,8 @@ describe("a text becomes blocks", () => {
       "a row that opens a table ends the one before",
       "|甲|乙|\n|-|-|\n|1|2|\n|丙|丁|\n|-|-|\n完",
       [
-        { type: "table", content: "|甲|乙|\n|-|-|\n|1|2|" },
-        { type: "table", content: "|丙|丁|\n|-|-|" },
+        { type: "table", content: "|甲|乙|\n|-|-|\n|1|2|", cellCount: 4 },
+        { type: "table", content: "|丙|丁|\n|-|-|", cellCount: 2 },
         paragraph("完"),
       ],
     ],
@@ -77,9 +77,23 @@ it("rows are cut and filled to the table's columns", () => {
     ],
   });
   expect(parseTable("甲 | 乙\n--- | --- | ---")).toBeNull();
-  const manyEmptyCells = `${"|a".repeat(50)}|\n${"|-".repeat(50)}|\n${"||\n".repeat(30)}`;
-  expect(parseTable(manyEmptyCells)).toBeNull();
-  expect(parseTable(`${"|a".repeat(2001)}|\n${"|-".repeat(2001)}|`)).toBeNull();
+});
+
+it("tables that would freeze the app stay text, also when it is their number that would", () => {
+  const table = (columns: number, row = "|b".repeat(columns), rows = 9) =>
+    [`${"|a".repeat(columns)}|`, `${"|-".repeat(columns)}|`, ...Array(rows).fill(`${row}|`)].join(
+      "\n",
+    );
+  const typesOf = (...tables: string[]) => parseBlocks(tables.join("\n\n")).map(({ type }) => type);
+  expect(typesOf(table(50, "|", 30))).toEqual(["paragraph"]); // 1,550 cells, most of them empty
+  expect(typesOf(table(201))).toEqual(["paragraph"]);
+  expect(typesOf(table(100), table(80), table(21), table(20), "雨。")).toEqual([
+    "table",
+    "table",
+    "paragraph",
+    "table",
+    "paragraph",
+  ]);
 });
 
 it("bold, code and links are found, and nothing else", () => {

@@ -1,11 +1,12 @@
-import { opensTable, splitTableRow } from "./table";
+import { countTableCells, MAX_TABLE_CELLS, opensTable, splitTableRow } from "./table";
 
 /** One piece of a text in the small Markdown dialect of agents and authors. */
 export type MarkdownBlock =
   | { readonly type: "code"; readonly content: string; readonly language: string }
   | { readonly type: "heading"; readonly content: string; readonly level: number }
   | { readonly type: "list"; readonly content: string; readonly marker: string }
-  | { readonly type: "quote" | "table" | "paragraph"; readonly content: string };
+  | { readonly type: "table"; readonly content: string; readonly cellCount: number }
+  | { readonly type: "quote" | "paragraph"; readonly content: string };
 
 export function parseBlocks(text: string): readonly MarkdownBlock[] {
   return parseMarkdown(text).blocks;
@@ -31,15 +32,21 @@ export function parseMarkdown(source: string, earlier?: ParsedMarkdown): ParsedM
   // With no block reused, start at 0: the earlier text's leading blank lines don't apply.
   let offset = kept === 0 ? 0 : (earlier?.starts[kept] ?? 0);
   const lines = text.slice(offset).split("\n");
+  let cellsLeft = blocks.reduce((left, block) => left - cellsOf(block), MAX_TABLE_CELLS);
   for (let at = 0; at < lines.length; ) {
-    const { block, end } = readBlock(lines, at);
+    const { block, end } = readBlock(lines, at, cellsLeft);
     if (block) {
+      cellsLeft -= cellsOf(block);
       blocks.push(block);
       starts.push(offset);
     }
     for (; at < end; at += 1) offset += (lines[at]?.length ?? 0) + 1;
   }
   return { text, blocks, starts };
+}
+
+function cellsOf(block: MarkdownBlock): number {
+  return block.type === "table" ? block.cellCount : 0;
 }
 
 // Comparing a slice is twenty times faster than `startsWith` on a text this long.
@@ -72,7 +79,7 @@ const LIST_ITEM = /^\s*([-*+]|\d+\.)\s+(.+)$/s;
 /** What ends a running paragraph or table. A marker with nothing after it does, and is no item. */
 const INTERRUPTION = /^(?:```|#{1,3}\s|>|\s*(?:[-*+]|\d+\.) )/;
 
-function readBlock(lines: readonly string[], start: number): ReadBlock {
+function readBlock(lines: readonly string[], start: number, cellsLeft: number): ReadBlock {
   const line = lines[start] ?? "";
   if (isBlank(line)) return { end: start + 1 };
   if (line.startsWith("```")) return readCode(lines, start);
@@ -89,7 +96,9 @@ function readBlock(lines: readonly string[], start: number): ReadBlock {
     const [, marker = "", content = ""] = item;
     return { block: { type: "list", content, marker }, end: start + 1 };
   }
-  return opensTable(line, lines[start + 1]) ? readTable(lines, start) : readParagraph(lines, start);
+  return opensTable(line, lines[start + 1])
+    ? readTable(lines, start, cellsLeft)
+    : readParagraph(lines, start);
 }
 
 function readCode(lines: readonly string[], start: number): ReadBlock {
@@ -107,10 +116,18 @@ function readQuote(lines: readonly string[], start: number): ReadBlock {
   return { block: { type: "quote", content: quoted.join("\n") }, end };
 }
 
-function readTable(lines: readonly string[], start: number): ReadBlock {
+/** Once the message's tables would freeze the app, the others are shown as they are written. */
+function readTable(lines: readonly string[], start: number, cellsLeft: number): ReadBlock {
   let end = start + 2;
   while (!isInterrupted(lines, end) && splitTableRow(lines[end] ?? "")) end += 1;
-  return { block: { type: "table", content: lines.slice(start, end).join("\n") }, end };
+  const rows = lines.slice(start, end);
+  const content = rows.join("\n");
+  const cellCount = countTableCells(rows);
+  const fits = cellCount <= Math.min(cellsLeft, content.length);
+  return {
+    block: fits ? { type: "table", content, cellCount } : { type: "paragraph", content },
+    end,
+  };
 }
 
 function readParagraph(lines: readonly string[], start: number): ReadBlock {

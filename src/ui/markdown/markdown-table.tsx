@@ -16,13 +16,7 @@ export function MarkdownTable({ content, blockKey, styles }: MarkdownTableProps)
   const [frameWidth, setFrameWidth] = useState(0);
   const { fontScale } = useWindowDimensions();
   const table = parseTable(content);
-  if (!table) {
-    return (
-      <Text selectable style={styles.body}>
-        {content}
-      </Text>
-    );
-  }
+  if (!table) return null;
 
   const rows = [table.headers, ...table.rows];
   const { fontSize = 0, letterSpacing = 0 } = styles.body;

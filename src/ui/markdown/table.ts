@@ -7,20 +7,24 @@ export interface MarkdownTable {
   readonly rows: readonly (readonly string[])[];
 }
 
-/** Each cell is a view, and takes about a millisecond to render. */
-const MAX_CELLS = 2000;
+/** In one message. Each cell is a view, and takes about a millisecond to render. */
+export const MAX_TABLE_CELLS = 2000;
 
-/** Null for what is no table, and for one whose cells would freeze the app: 2 KB can make 60,000. */
+/** Null for what is no table. */
 export function parseTable(content: string): MarkdownTable | null {
   const [header = "", delimiter = "", ...body] = content.split("\n");
   const opening = parseTableHeader(header, delimiter);
-  const cellCount = (opening?.headers.length ?? 0) * (body.length + 1);
-  if (!opening || cellCount > Math.min(MAX_CELLS, content.length)) return null;
+  if (!opening) return null;
   const rows = body.map((line) => {
     const cells = splitTableRow(line) ?? [];
     return opening.headers.map((_, column) => cells[column] ?? "");
   });
   return { ...opening, rows };
+}
+
+/** Of a header, its delimiter and the rows below them, which are filled up: 2 KB can make 60,000. */
+export function countTableCells([header = "", , ...body]: readonly string[]): number {
+  return (splitTableRow(header)?.length ?? 0) * (body.length + 1);
 }
 
 export function opensTable(header: string, delimiter: string | undefined): boolean {
