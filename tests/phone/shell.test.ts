@@ -38,18 +38,22 @@ test("the compact drawer groups the works by type", async () => {
   await app.press("雨夜来客");
 });
 
-test("the lower system bar follows the app's theme", async () => {
+test("the lower system bar follows the app's theme, also in dialogs", async () => {
   const { setStyle } = globalThis.expo.modules.ExpoNavigationBar as unknown as {
     setStyle: jest.Mock;
   };
   const app = await startApp("/settings/appearance");
-  for (const [theme, buttons] of [
-    ["深色", "light"],
-    ["浅色", "dark"],
+  const setColorScheme = jest.spyOn(require("react-native").Appearance, "setColorScheme");
+  for (const [theme, buttons, colorScheme] of [
+    ["深色", "light", "dark"],
+    ["浅色", "dark", "light"],
   ] as const) {
     await app.press(theme, "radio");
     expect(setStyle).toHaveBeenLastCalledWith(buttons);
+    expect(setColorScheme).toHaveBeenLastCalledWith(colorScheme);
   }
+  await app.press("跟随系统", "radio");
+  expect(setColorScheme).toHaveBeenLastCalledWith("unspecified");
 });
 
 test("a start that fails says so, and a reload opens the workspace", async () => {
