@@ -21,8 +21,13 @@ export interface BusyFlags {
   readonly isMutatingCatalog: boolean;
   /** The official service's models are being managed, which may wait for the network. */
   readonly modelManagementPending: boolean;
-  /** A sync request is running. The author may go on typing until it begins to write. */
+  /** A sync request is running. The author may go on typing. */
   readonly syncPending: boolean;
+  /**
+   * A sync or an install has begun to write. Until its end, all that is shown but the open text may be
+   * older than the disk, so nothing else may be saved.
+   */
+  readonly isSyncWriting: boolean;
   /** The proposals whose decision is queued or running. */
   readonly agentProposalActionIds: readonly string[];
   /** The questions whose answer or cancellation is being stored. */
@@ -47,6 +52,7 @@ export const INITIAL_BUSY_FLAGS: BusyFlags = {
   isMutatingCatalog: false,
   modelManagementPending: false,
   syncPending: false,
+  isSyncWriting: false,
   agentProposalActionIds: [],
   agentQuestionActionIds: [],
   agentTeamPending: false,
@@ -55,9 +61,10 @@ export const INITIAL_BUSY_FLAGS: BusyFlags = {
 };
 
 const LIBRARY_CHANGE = ["libraryPending", "isMutatingCatalog"] as const;
+const REPLACEMENT = ["isSwitchingWorkspace", "isSyncWriting"] as const;
 const LOCAL_CHANGE = [
   ...LIBRARY_CHANGE,
-  "isSwitchingWorkspace",
+  ...REPLACEMENT,
   "isApplyingProposal",
   "activeRunId",
 ] as const;
@@ -70,29 +77,31 @@ const BLOCKED_BY = {
   typing: ["isSwitchingWorkspace", "isOpenDocumentMoving"],
   "work-change": ANY_CHANGE,
   "conversation-change": [...ANY_CHANGE, ...ANY_REVIEW],
-  "conversation-save": ["isSwitchingWorkspace"],
+  "conversation-save": REPLACEMENT,
   "model-change": [...ANY_CHANGE, "modelManagementPending"],
   "model-write": ANY_CHANGE,
-  "model-choice": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "syncPending"],
+  "model-choice": [...LIBRARY_CHANGE, ...REPLACEMENT, "syncPending"],
   prompt: ANY_CHANGE,
   // A sync takes a while, and touches no unsent prompt.
   "prompt-typing": ["libraryPending", "isSwitchingWorkspace", "activeRunId"],
   "run-end": ["agentQuestionActionIds"],
   rewrite: [...ANY_CHANGE, ...ANY_REVIEW],
   // Decisions wait for each other in their own queue.
-  "proposal-write": ["isSwitchingWorkspace"],
+  "proposal-write": REPLACEMENT,
   "proposal-rejection": ["conversationRewritePending"],
-  answer: ["isSwitchingWorkspace"],
-  "resource-change": ["isSwitchingWorkspace"],
+  answer: REPLACEMENT,
+  "resource-change": REPLACEMENT,
   "library-change": ANY_CHANGE,
-  // Typing, approving and rejecting, which all go on during a run.
-  "library-edit": ["isSwitchingWorkspace", ...LIBRARY_CHANGE, "syncPending"],
+  // A text that a sync has changed is not saved over: the draft is then outdated.
+  "library-typing": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "isOpenDocumentMoving"],
+  // Approving and rejecting, which go on during a run.
+  "library-edit": [...LIBRARY_CHANGE, ...REPLACEMENT, "syncPending"],
   "library-settings": ["libraryPending"],
   "team-operation": ["agentTeamPending"],
-  "team-mode": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "syncPending"],
+  "team-mode": [...LIBRARY_CHANGE, ...REPLACEMENT, "syncPending"],
   "team-draft": [
     "libraryPending",
-    "isSwitchingWorkspace",
+    ...REPLACEMENT,
     "activeRunId",
     "agentTeamPending",
     "syncPending",

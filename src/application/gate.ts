@@ -133,15 +133,15 @@ export class WorkspaceGate {
     }
   }
 
-  /** Stops typing too, from a sync's first write until its reload. False when it must wait. */
+  /** Keeps out all but typing, from a sync's first write until its reload. False when it must wait. */
   beginSyncWrite(): boolean {
     if (isBlocked(this.store.get(), "sync-write")) return false;
-    this.store.set({ isSwitchingWorkspace: true });
+    this.store.set({ isSyncWriting: true });
     return true;
   }
 
   endSyncWrite(): void {
-    this.store.set({ isSwitchingWorkspace: false });
+    this.store.set({ isSyncWriting: false });
   }
 
   /** Marks one proposal or question as busy while the task runs. */
@@ -215,10 +215,11 @@ export class WorkspaceGate {
   }
 
   async flushDocument(): Promise<void> {
-    const { saveState, isApplyingProposal, isOpenDocumentStale } = this.store.get();
+    const { saveState, isApplyingProposal, isSyncWriting, isOpenDocumentStale } = this.store.get();
     if (saveState === "saved") return;
     if (isOpenDocumentStale) {
-      if (isApplyingProposal) return; // it would be saved over the change; the reload carries it over
+      // It would be saved over the change; the reload carries it over.
+      if (isApplyingProposal || isSyncWriting) return;
       await this.reload.refreshOpenDocument();
     }
     await this.persistence.documents.flushDocument();

@@ -13,7 +13,6 @@ import { required } from "../../tests/support/required";
 import { publishedLibrary } from "../../tests/support/servers/publications";
 import { trustingFetch } from "../../tests/support/servers/trusting-fetch";
 import { SyncApp, startSyncApps } from "../../tests/support/sync/apps";
-import { isBlocked } from "./busy-flags";
 
 /** Two synced apps with a short story and the models "main" and "own". Only `a` reaches the model. */
 async function startWriters() {
@@ -82,7 +81,7 @@ test("a member whose model another device deleted fails the prompt before any re
   expect(model.requests).toEqual([]);
 });
 
-test("an install saves what was just typed into a chapter, and locks the editor until it ends", async () => {
+test("an install saves what was just typed into a chapter, and keeps what is typed until it ends", async () => {
   const { service, app, bob } = await startCommunity();
   doneValue(await app.state.createWorkspace({ workspaceType: "long", title: "守灯人" }));
   const { id } = service.skills.seed(bob, publishedLibrary("节奏"));
@@ -92,14 +91,15 @@ test("an install saves what was just typed into a chapter, and locks the editor 
   const download = service.faults.next("POST", "/download").hold();
   const installing = app.market.install({ ref, fingerprint });
   await download.arrived;
-  expect(isBlocked(app.state, "typing")).toBe(true);
   expect((await restart()).document).toBe("之前");
+  app.state.updateDocument("之前，期间");
+  expect((await restart()).document).toBe("之前，期间");
   download.release();
   await installing;
   app.state.updateDocument(`${app.state.document}，之后`);
   await app.state.flushDocument();
 
   const state = await restart();
-  expect(state.document).toBe("之前，之后");
+  expect(state.document).toBe("之前，期间，之后");
   expect(state.catalogLibraries?.skills).toMatchObject([{ title: "节奏" }]);
 });

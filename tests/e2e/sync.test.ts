@@ -17,6 +17,7 @@ import {
   openDocument,
   showPage,
   waitForNoOverlay,
+  write,
 } from "../support/browser/author";
 import { addModel, messageList, sendPrompt, waitForRunEnd } from "../support/browser/chat";
 import { fakeCameraForTests } from "../support/browser/fake-camera";
@@ -138,6 +139,63 @@ test("two devices keep a work, its conversation and a model in step", {
 
   await initialize(b);
 });
+
+test("what the author types while a slow sync runs is all there", {
+  timeout: 300_000,
+}, async () => {
+  const server = await startWebDavServer();
+  const host = await startPreviewHost(await buildSite(), 0);
+  onTestFinished(async () => void (await Promise.all([server, host].map((s) => s.close()))));
+  const a = await Device.start(server, host.address, "light");
+  const b = await Device.start(server, host.address, "light");
+  await createWork(a.page, "短篇", WORK);
+  for (const device of [a, b]) await joinSpace(device, server);
+  for (const { page } of [a, b]) await showPage(page, "写作");
+  await openDocument(a.page, "人物"); // which the other device has opened
+
+  const typed = "等了一个晚上，雨还在下。".repeat(12);
+  const typeDuringDownload = async () => {
+    const before = await manuscript(b.page).inputValue();
+    await b.openScreen();
+    await button(b.page, "下载远端更新（1）").click({ trial: true });
+    server.intercept((_request, _response, serve) => void setTimeout(serve, 300));
+    await b.press("下载远端更新（1）");
+    await b.press("返回");
+    await write(b.page, typed, 60);
+    server.intercept(null);
+    await expectManuscript(b.page, before + typed);
+  };
+  await manuscript(a.page).fill("一\n二\n三\n");
+  await a.upload();
+  await b.download();
+  await manuscript(a.page).fill("甲\n二\n三\n");
+  await a.upload();
+  await typeDuringDownload();
+  await b.onScreen(() => b.press("合并两端修改（1）", /^成功：/));
+  await expectManuscript(b.page, `甲\n二\n三\n${typed}`);
+
+  await createWork(b.page, "短篇", "渡口");
+  await a.download();
+  await manuscript(a.page).fill("乙");
+  await a.upload();
+  await typeDuringDownload();
+});
+
+/** Joins the only space on the server, or creates it, and syncs. */
+async function joinSpace(device: Device, server: WebDavServer): Promise<void> {
+  const { page } = device;
+  await device.openScreen();
+  await device.press("其他 WebDAV");
+  await field(page, "WebDAV 服务器地址").fill(server.endpoint);
+  await field(page, "网盘账号").fill(server.username);
+  await device.connect("手机", server.password);
+  await button(page, /^(建立新的写作空间|我的写作空间，.*)$/)
+    .first()
+    .click();
+  await device.press("预览首次同步");
+  await device.press("确认并开始首次同步", /^成功：/);
+  await device.press("返回");
+}
 
 async function connectByHand(a: Device, server: WebDavServer): Promise<void> {
   await a.openScreen();

@@ -112,9 +112,9 @@ describe("installs", () => {
     });
     await held.arrived;
     app.state.updateLibraryDocument("期间");
-    expect(app.state.libraryDraft).toBe("之前");
     await app.market.logout();
     expect(await installing).toBeNull();
+    expect(await stored()).toMatchObject({ content: "期间" });
 
     app.state.updateLibraryDocument("之后");
     expect(await stored()).toMatchObject({ content: "之后" });

@@ -63,7 +63,9 @@ export function createDocumentActions({
       if (isBlocked(state, "typing")) return;
       if (workspaceSelectionIsReadOnly(state.workspaceTrees, state.activeDocument)) return;
       try {
-        if (state.activeDocument) assertUnlocked(state.activeDocument.projectId);
+        // While a sync writes into the work, the text waits for the reload.
+        const isSyncing = state.isSyncWriting && isOpenDocumentStale(state);
+        if (state.activeDocument && !isSyncing) assertUnlocked(state.activeDocument.projectId);
       } catch (refusal) {
         return void gate.report(refusal);
       }

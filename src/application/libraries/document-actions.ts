@@ -140,7 +140,7 @@ export function createLibraryDocumentActions({
     updateLibraryDocument(text) {
       const state = get();
       if (state.libraryWorkspace?.document.readOnly !== false) return;
-      if (!isBlocked(state, "library-edit")) persistence.documents.edit(text);
+      if (!isBlocked(state, "library-typing")) persistence.documents.edit(text);
     },
 
     dismissLibraryKeptDraft() {

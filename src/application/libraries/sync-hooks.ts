@@ -2,7 +2,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import type { LibraryContext } from "./context";
 import { openLibrarySelection } from "./state";
 
-/** For whoever writes into libraries from outside the editor, and keeps the author from typing. */
+/** For whoever writes into libraries from outside the editor. The author may go on typing. */
 export interface LibrarySyncHooks {
   flushLibraryBeforeSync(): Promise<void>;
   /** Never fails: a library that can't be read any more is closed. */
@@ -13,6 +13,7 @@ export function createLibrarySyncHooks({
   store,
   persistence,
   reload,
+  service,
 }: LibraryContext): LibrarySyncHooks {
   return {
     flushLibraryBeforeSync: () =>
@@ -25,9 +26,16 @@ export function createLibrarySyncHooks({
       const state = store.get();
       const selection = openLibrarySelection(state);
       // After a failed flush the store holds the only copy.
-      const isSaved =
-        state.librarySaveState === "saved" && state.libraryConversationSaveState === "saved";
-      if (selection && isSaved) await reload.showOrClose(selection);
+      if (!selection || state.libraryConversationSaveState !== "saved") return;
+      const takesText = await service.libraryManagement.load(selection).then(
+        ({ document }) => !document.readOnly,
+        () => false,
+      );
+      if (takesText) return reload.refresh().catch(() => {}); // a later save finds out
+      // What was typed while a sync removed the library, or got stuck in it, is kept for the next start.
+      const { librarySaveState, libraryDraft: content } = store.get();
+      if (librarySaveState !== "saved") service.textJournal.postpone({ selection, content });
+      await reload.showOrClose(selection);
     },
   };
 }

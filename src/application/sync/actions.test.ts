@@ -3,7 +3,12 @@ import { allConversationMessages } from "@/domain/conversation/sessions";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { latch } from "../../../tests/support/apps/agent";
 import { doneValue } from "../../../tests/support/apps/outcome";
-import { FULL_DISK, failingReads, NO_FAULTS } from "../../../tests/support/disk/faulty-device";
+import {
+  type FileCall,
+  FULL_DISK,
+  failingReads,
+  NO_FAULTS,
+} from "../../../tests/support/disk/faulty-device";
 import { modelConfig } from "../../../tests/support/models/configs";
 import { required } from "../../../tests/support/required";
 import { MIXED_MATERIALS } from "../../../tests/support/storage/libraries";
@@ -43,6 +48,31 @@ async function syncAround(app: SyncApp, step: () => unknown) {
   await step();
   released.open();
   return syncing;
+}
+
+function textsOf({ state }: SyncApp, title: string) {
+  const work = required(state.workspaceTrees.find(({ label }) => label === title));
+  return [...editableSelections([work])];
+}
+
+const isWriteOfSync = ({ name, path }: FileCall) =>
+  name === "writeText" && path.includes("device-sync-intent");
+
+/** Types into the third line, a letter at each file call from a certain one on. */
+function typeAtEachFileCall({ device, store }: SyncApp, isFirst: (call: FileCall) => boolean) {
+  const typing = { typed: "", refused: 0 };
+  device.faults = (call) => {
+    const { typed } = typing;
+    if ((typed === "" && !isFirst(call)) || typed.length === 200) return undefined;
+    const letter = String.fromCharCode("a".charCodeAt(0) + (typed.length % 26));
+    const { document, updateDocument } = store.getState();
+    if (!document.includes(`三${typed}`)) return undefined;
+    updateDocument(document.replace(`三${typed}`, `三${typed}${letter}`));
+    if (store.getState().document === document) typing.refused += 1;
+    else typing.typed += letter;
+    return undefined;
+  };
+  return typing;
 }
 
 describe("two whole apps", { timeout: 60_000 }, () => {
@@ -215,6 +245,106 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     expect(b.state.document).toBe("甲\n二\n三\n乙\n");
   });
 
+  describe.each(["short", "script", "long"] as const)(
+    "keys typed in a %s work during a sync",
+    (type) => {
+      test.each([
+        ["from the beginning", "灯塔", () => true],
+        ["while it writes into that work", "灯塔", isWriteOfSync],
+        ["while it writes into another work, and then waits", "渡口", isWriteOfSync],
+      ])("reach the text %s", async (_, title, isFirst) => {
+        const { a, b } = await startSyncApps();
+        await a.write(type, "渡口", TEXT);
+        await a.write(type, "灯塔", TEXT);
+        for (const app of [a, b]) await app.sync();
+        a.state.updateDocument(TEXT.replace("一", "甲"));
+        await a.sync();
+
+        const { documentId } = openDocument(a);
+        const at = textsOf(a, "灯塔").findIndex((text) => text.documentId === documentId);
+        const open = async (app: SyncApp, work: string) =>
+          doneValue(await app.state.selectWorkspaceDocument(required(textsOf(app, work)[at])));
+        await open(b, title);
+        const typing = typeAtEachFileCall(b, isFirst);
+        await b.sync();
+        b.device.faults = NO_FAULTS;
+        await b.state.flushDocument();
+        const { typed, refused } = typing;
+        expect(refused).toBe(0);
+        expect(typed.length).toBeGreaterThan(20);
+        expect(b.state).toMatchObject({ saveState: "saved", lastError: null });
+        expect(b.state.document).toContain(`\n三${typed}\n`);
+        for (const app of [b, a, b]) expect((await app.sync()).issues).toEqual([]);
+        for (const app of [a, await b.restart()]) {
+          await open(app, title);
+          expect(app.state.document).toContain(`\n三${typed}\n`);
+          await open(app, "灯塔");
+          expect(app.state.document).toContain("甲\n");
+        }
+      });
+    },
+  );
+
+  test.each([
+    ["from the beginning", () => true],
+    ["while it writes into that library", isWriteOfSync],
+  ])("keys typed into a library during a sync reach it %s", async (_, isFirst) => {
+    const { a, b } = await startSyncApps();
+    doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
+    const libraryId = required(a.state.catalogLibraries?.materials[0]).id;
+    for (const app of [a, b]) {
+      await app.sync();
+      doneValue(await app.state.openLibrary({ domain: "material", libraryId, entryId: null }));
+    }
+    const entry = { kind: "create-entry", title: "雨夜", stageId: "other" } as const;
+    doneValue(await a.state.manageLibrary(entry));
+    await a.sync();
+
+    let typed = "";
+    b.device.faults = (call) => {
+      if ((typed === "" && !isFirst(call)) || typed.length === 50) return undefined;
+      typed += "字";
+      b.state.updateLibraryDocument(`${b.state.libraryDraft}字`);
+      return undefined;
+    };
+    await b.sync();
+    b.device.faults = NO_FAULTS;
+    expect(b.state.libraryDraft).toBe(typed);
+    for (const app of [b, a, b]) expect((await app.sync()).issues).toEqual([]);
+    doneValue(await a.state.openLibrary({ domain: "material", libraryId, entryId: null }));
+    expect(a.state.libraryDraft).toBe(typed);
+    expect(b.state.catalogLibraries?.materials[0]?.entries).toMatchObject([{ title: "雨夜" }]);
+  });
+
+  test.each([
+    ["removes the open work", NO_FAULTS],
+    ["gets stuck in the open work", FULL_DISK],
+  ])("keys typed while a sync %s are there at the next start", async (_, disk) => {
+    const { a, b } = await withPendingDownload();
+    if (disk === NO_FAULTS) {
+      doneValue(await a.state.deleteWorkspaceProject(openDocument(a).projectId, "long"));
+      await a.sync();
+    }
+    const typing = typeAtEachFileCall(b, isWriteOfSync);
+    const type = b.device.faults;
+    b.device.faults = (call) => {
+      type(call);
+      return call.path.includes(".md") ? disk(call) : undefined;
+    };
+    const keys = [`long-book:${openDocument(b).projectId}`];
+    await b.sync({ adoption: { side: "remote", keys } }).catch(() => {});
+    b.device.faults = NO_FAULTS;
+    expect(typing.typed).not.toBe("");
+    expect(b.state).toMatchObject({ saveState: "saved", isOpenDocumentMoving: false });
+    const next = await b.restart();
+    const texts: string[] = [];
+    for (const text of textsOf(next, "找回的文字：第一章")) {
+      doneValue(await next.state.selectWorkspaceDocument(text));
+      texts.push(next.state.document);
+    }
+    expect(texts.join()).toContain(`三${typing.typed}\n`);
+  });
+
   test("text that cannot be saved stays in the editor", async () => {
     const { b } = await withPendingDownload();
     const { documentPath } = openDocument(b);
@@ -264,13 +394,21 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     }
     a.state.updateLibraryDocument("甲");
     await a.sync();
-    b.device.faults = (call) => (call.path.includes("/materials/") ? FULL_DISK(call) : undefined);
+    b.device.faults = (call) => {
+      if (!call.path.includes("/materials/") || !FULL_DISK(call)) return undefined;
+      b.state.updateLibraryDocument("写入时输入");
+      return "fails";
+    };
     await expect(b.sync()).rejects.toThrow("上次同步写入未完成");
     b.state.updateLibraryDocument("无处可存");
     b.device.faults = NO_FAULTS;
     await b.sync();
     b.state.updateLibraryDocument(`${b.state.libraryDraft}乙`);
     expect(b.state.libraryDraft).toBe("甲乙");
+    const { workspaceTrees } = (await b.restart()).state;
+    expect(workspaceTrees.map(({ label }) => label)).toEqual([
+      expect.stringContaining("找回的文字"),
+    ]);
   });
 
   test("a library's interrupted change is finished before it is uploaded", async () => {

@@ -60,7 +60,7 @@ export function createDeviceSyncActions(options: DeviceSyncActionsOptions): Devi
     if (READING_WORKS.includes(operation)) await syncWriteGate.flushForReading();
     const dispatch = () => dispatchSyncRequest(deviceSync, request);
     const response = await (WRITING.includes(operation)
-      ? syncWriteGate.batch(dispatch)
+      ? syncWriteGate.batch(dispatch, { replacesAll: operation === "initialize" })
       : dispatch());
     const isComplete = response.kind === "status" && response.status.progress.phase === "complete";
     if (operation === "initialize" && isComplete) {

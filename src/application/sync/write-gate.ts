@@ -1,4 +1,4 @@
-import { isBlocked } from "@/application/busy-flags";
+import { isBlocked, isOpenDocumentStale } from "@/application/busy-flags";
 import type { WorkspaceGate } from "@/application/gate";
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
@@ -16,29 +16,43 @@ export interface SyncWriteGateOptions {
   };
 }
 
+interface Batch {
+  /** The open text goes too, and takes no more words. */
+  readonly replacesAll: boolean;
+  /** The one hold, begun by the first write. */
+  entered?: Promise<void>;
+}
+
 /**
  * The way through the gate for a writer that may change anything: sync, or an install from the
- * community. It stops all editing, saves what was typed, lets the work write, and then shows the
- * whole workspace as it is on disk.
+ * community. It keeps out all but typing from the first write on, and in the end shows the whole
+ * workspace as it is on disk.
+ *
+ * The author types on, since a sync waits for the network between its writes. Each write finds all
+ * earlier words saved, and what is typed during it is carried over to the text that it leaves.
  */
 export class SyncWriteGate {
-  /** The open batch. `entered` is its one hold and flush, begun by its first write. */
-  private openBatch: { entered?: Promise<void> } | null = null;
+  private openBatch: Batch | null = null;
 
   constructor(private readonly options: SyncWriteGateOptions) {}
 
   /** Fails with the refusal, or with the failure of the flush, the work or the reload. */
   async run(work: () => Promise<void>): Promise<void> {
     const batch = this.openBatch;
-    if (batch === null) return this.runAlone(work);
+    if (batch === null) return this.batch(() => this.run(work));
     batch.entered ??= this.enter();
     await batch.entered;
-    await work();
+    await this.protectOpenText(batch);
+    try {
+      await work();
+    } finally {
+      await this.showOpenText();
+    }
   }
 
-  /** All writes during the task share one hold, flush and reload. Without a write there is none. */
-  async batch<T>(task: () => Promise<T>): Promise<T> {
-    const batch: { entered?: Promise<void> } = {};
+  /** All writes during the task share one hold and one reload. Without a write there is none. */
+  async batch<T>(task: () => Promise<T>, { replacesAll } = { replacesAll: false }): Promise<T> {
+    const batch: Batch = { replacesAll };
     this.openBatch = batch;
     try {
       return await task();
@@ -55,15 +69,6 @@ export class SyncWriteGate {
   async flushForReading(): Promise<void> {
     if (isBlocked(this.options.store.get(), "sync")) throw refusal();
     await this.flush();
-  }
-
-  private async runAlone(work: () => Promise<void>): Promise<void> {
-    await this.enter();
-    try {
-      await work();
-    } finally {
-      await this.leave();
-    }
   }
 
   private async enter(): Promise<void> {
@@ -84,14 +89,40 @@ export class SyncWriteGate {
     await this.options.libraries.flushLibraryBeforeSync();
   }
 
+  private async protectOpenText({ replacesAll }: Batch): Promise<void> {
+    const { store, gate, libraries } = this.options;
+    await libraries.flushLibraryBeforeSync();
+    const isWaiting = () => store.get().saveState !== "saved" && !isOpenDocumentStale(store.get());
+    while (isWaiting()) await gate.flushDocument();
+    // The root text belongs to no item, and is saved as ever.
+    if (store.get().activeDocument || replacesAll) gate.markOpenDocumentStale(replacesAll);
+  }
+
+  private async showOpenText(): Promise<void> {
+    const { gate, libraries } = this.options;
+    // Its document may be gone: the whole reload then opens another.
+    await gate.reload.refreshOpenDocument().catch(() => this.showWorkspace());
+    await libraries.reloadLibraryAfterSync();
+  }
+
   private async leave(): Promise<void> {
-    const { gate, service, libraries } = this.options;
+    const { store, gate, libraries } = this.options;
     try {
-      await this.show(() => service.workspace.reload()).catch(() => this.showAsAtStart());
+      await this.showWorkspace();
+      // A write that got stuck keeps its work from taking text until the next sync.
+      if (isOpenDocumentStale(store.get())) {
+        gate.reload.setTypedTextAside();
+        await this.showWorkspace();
+      }
       await libraries.reloadLibraryAfterSync();
     } finally {
       gate.endSyncWrite();
     }
+  }
+
+  private showWorkspace(): Promise<void> {
+    const { workspace } = this.options.service;
+    return this.show(() => workspace.reload()).catch(() => this.showAsAtStart());
   }
 
   /** Opens another document if need be. When that fails too, old texts must not be edited further. */

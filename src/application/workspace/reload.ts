@@ -4,6 +4,7 @@ import type { WorkspacePersistence } from "@/application/saving/workspace-persis
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
 import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
+import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { WorkspaceBootstrap } from "@/storage/workspace/loads";
 import { sameWorkspaceDocument } from "./document-selection";
@@ -33,11 +34,16 @@ export interface WorkspaceReload {
   refreshWork(projectId: string, workspaceType: WorkspaceType): Promise<void>;
   /** Reads only the open text, and so may run beside a streaming reply. Fails when it is gone. */
   refreshOpenDocument(): Promise<void>;
+  /**
+   * For what was typed during a write that has left its document gone or locked: the next start saves it
+   * as a work of its own. Nothing can be typed until the next reload.
+   */
+  setTypedTextAside(): void;
 }
 
 interface WorkspaceReloadOptions {
   readonly store: StoreAccess;
-  readonly service: Pick<QuillmereService, "workspace" | "projects" | "documents">;
+  readonly service: Pick<QuillmereService, "workspace" | "projects" | "documents" | "textJournal">;
   readonly persistence: WorkspacePersistence;
 }
 
@@ -47,6 +53,11 @@ const FROM_DISK = {
   isOpenDocumentStale: false,
   isOpenDocumentMoving: false,
 } as const;
+
+const SET_ASIDE = new QuillmereError(
+  "storage",
+  "刚才输入的文字没能放回原来的文档，下次打开应用时会另存为新作品。",
+);
 
 export function createWorkspaceReload({
   store: { get, set },
@@ -73,8 +84,7 @@ export function createWorkspaceReload({
     }
     const hasNewerText = wasEdited(before, now);
     if (hasNewerText && !sameWorkspaceDocument(loaded.activeDocument, now.activeDocument)) {
-      if (isOpenDocumentStale(now)) await refreshOpenDocument();
-      await documents.flushDocument(); // the text is about to leave the editor
+      await saveLeavingText();
       return refreshWorkspace(load);
     }
     const isSameWork = loaded.activeDocument?.projectId === now.activeDocument?.projectId;
@@ -93,6 +103,26 @@ export function createWorkspaceReload({
       ...(isSameWork && conversationMovedOn(before, now) && shownConversation),
     });
     saveCarriedOver(now);
+  }
+
+  async function saveLeavingText(): Promise<void> {
+    const isGone =
+      isOpenDocumentStale(get()) &&
+      (await refreshOpenDocument().then(
+        () => false,
+        () => true,
+      ));
+    if (isGone) setTypedTextAside();
+    else await documents.flushDocument();
+  }
+
+  function setTypedTextAside(): void {
+    const { activeDocument: selection, document: content, saveState } = get();
+    if (saveState !== "saved") {
+      service.textJournal.postpone({ selection, content });
+      set({ lastError: toAppError(SET_ASIDE) });
+    }
+    set({ saveState: "saved", isOpenDocumentMoving: true });
   }
 
   async function retryLockedWork(): Promise<void> {
@@ -167,6 +197,7 @@ export function createWorkspaceReload({
     refreshWork: (projectId, workspaceType) =>
       workspaceType === "long" ? refreshLongProject(projectId) : refreshWorkspace(),
     refreshOpenDocument,
+    setTypedTextAside,
   };
 }
 

@@ -91,9 +91,9 @@ export function EditorPage({
   });
   const position = useDocumentViewportSync(documentKey);
   const canType = active && !locked && mode === "edit";
-  // An accepted change of this text keeps the store busy for a moment, and must not take the
-  // keyboard from an author who is typing.
-  const canEdit = active && !readOnly && mode === "edit";
+  // A text that takes none for longer than a moment takes away the keyboard too, or the author would
+  // type into nothing.
+  const canEdit = active && !looksLocked && mode === "edit";
   const { beginEditing, inputProps } = useEditorTapToFocus(inputRef, canEdit, documentKey);
   useFocusRequests({ active, focusRequest, canType, beginEditing, revision: tools.focusRevision });
 
@@ -121,6 +121,7 @@ export function EditorPage({
         {breadcrumb}
         {isRunning && <Badge label="智能体运行中" styles={styles} />}
         {readOnly && <Badge label="只读" styles={styles} />}
+        {looksBusy && <Badge label="更新中，请稍候" styles={styles} />}
         {actions}
       </InertView>
       <InertView inert={foldsToolbar} style={[styles.toolbar, foldsToolbar && styles.folded]}>

@@ -141,10 +141,10 @@ export async function openFilePicker(page: Page, name: string): Promise<FileChoo
 }
 
 /** Types at the end of the open document, key by key. */
-export async function write(page: Page, text: string): Promise<void> {
+export async function write(page: Page, text: string, delay = 0): Promise<void> {
   await manuscript(page).click();
   await page.keyboard.press("Control+End");
-  await page.keyboard.type(text);
+  await page.keyboard.type(text, { delay });
 }
 
 /** Starts an IME composition and leaves it uncommitted. */

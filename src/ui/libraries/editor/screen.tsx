@@ -21,7 +21,7 @@ interface LibraryEditorScreenProps {
 /** The writing page of the open library, mounted anew for each document. */
 export function LibraryEditorScreen({ active, document }: LibraryEditorScreenProps) {
   const { selection, title, readOnly, isDamaged } = document;
-  const busy = useAppStore((app) => isBlocked(app, "library-edit"));
+  const busy = useAppStore((app) => isBlocked(app, "library-typing"));
   const hasSaveFailed = useAppStore((app) => app.librarySaveState === "error");
   const isBuiltin = useAppStore((app) => app.libraryWorkspace?.context.readOnly);
   const readOnlyHint = isBuiltin ? "内置技能库只读" : "该作品上次同步写入未完成，已暂停编辑。";

@@ -12,7 +12,7 @@ export const libraryText: EditedText = {
     const selection = openLibrarySelection(currentState());
     return selection ? libraryDocumentId(selection) : "";
   },
-  isBusy: () => isBlocked(currentState(), "library-edit"),
+  isBusy: () => isBlocked(currentState(), "library-typing"),
   isReadOnly: () => currentState().libraryWorkspace?.document.readOnly ?? true,
   saveState: () => currentState().librarySaveState,
   write: (content) => currentState().updateLibraryDocument(content),
