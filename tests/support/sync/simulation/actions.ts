@@ -9,6 +9,7 @@ import type { SyncStatus } from "@/domain/sync/status";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { modelConfig } from "../../models/configs";
 import { MIXED_MATERIALS } from "../../storage/libraries";
+import { appStorageOn } from "../../storage/workspace";
 import type { Dice } from "../../walk/dice";
 import { wordsIn } from "../../walk/inspection";
 import type { SimulatedDevice } from "./device";
@@ -37,7 +38,7 @@ export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
   "delete a model": { weight: 1, run: deleteModel },
   "delete an entry or a library": { weight: 2, run: deleteOpenEntry },
   say: { weight: 10, run: say },
-  "remove messages": { weight: 3, run: removeMessages },
+  "rewrite a prompt": { weight: 3, run: rewritePrompt },
   "start, open or delete a chat": { weight: 6, run: manageChats },
   "switch conversations on": { weight: 5, run: switchConversationsOn },
   "pause or resume items": { weight: 3, run: pauseItems },
@@ -48,25 +49,35 @@ export const SYNC_ACTIONS: Readonly<Record<string, SyncAction>> = {
   restart: { weight: 3, run: (device) => device.restart() },
 };
 
-/** Adds a line with a new word, anywhere in the open text. */
-export async function type(device: SimulatedDevice, simulation: Simulation): Promise<void> {
+/** Adds a line with a new word, anywhere in the open text. Gives the word, if the editor took it. */
+export async function type(
+  device: SimulatedDevice,
+  simulation: Simulation,
+): Promise<string | undefined> {
   if (device.isDead) return;
-  const { libraryWorkspace, activeDocument, updateLibraryDocument, updateDocument } = device.state;
+  const { app, state } = device;
+  const { libraryWorkspace, activeDocument, updateLibraryDocument, updateDocument } = state;
   if (!libraryWorkspace && !activeDocument) return;
   const lines = device.shownText.split("\n");
   const word = simulation.newWord();
   lines.splice(simulation.dice.below(lines.length + 1), 0, word);
   (libraryWorkspace ? updateLibraryDocument : updateDocument)(lines.join("\n"));
-  if (!device.shownText.includes(word)) return; // the editor is locked
-  if (simulation.dice.chance(20)) return; // whatever comes next finds it unsaved
+  if (!device.shownText.includes(word)) {
+    const isExplained = device.isReadOnly || device.state.lastError !== state.lastError;
+    assert(state.phase !== "ready" || isExplained, `${device.name} takes no ${word}.`);
+    return;
+  }
+  if (simulation.dice.chance(20)) return word; // whatever comes next finds it unsaved
   await vi.advanceTimersByTimeAsync(600);
 
+  if (device.isDead || device.app !== app) return; // another step has ended the app meanwhile
   const { saveState, librarySaveState } = device.state;
   const isSaved = (libraryWorkspace ? librarySaveState : saveState) === "saved";
-  if (device.isDead || !isSaved) return;
+  if (!isSaved) return word;
   await simulation.look(device);
   const missing = wordsIn(device.shownText).filter((shown) => !device.words.has(shown));
   assert.deepEqual(missing, [], `${device.name} calls ${missing} saved, but has not stored it.`);
+  return word;
 }
 
 /** One of a work's first two documents, so that the devices meet in them. */
@@ -265,28 +276,38 @@ async function openWork(device: SimulatedDevice, { dice }: Simulation): Promise<
 /** Stands in for a run of an agent, by adding a message to the state. */
 async function say(device: SimulatedDevice, simulation: Simulation): Promise<void> {
   if (!(await openWork(device, simulation))) return;
-  const content = simulation.newWord();
-  const createdAt = new Date().toISOString();
-  const fixed = { role: "user", status: "complete", proposalIds: [] } as const;
-  const message = { ...fixed, id: `message-${content.slice(1, -1)}`, content, createdAt };
-  await setMessages(device, [...device.state.conversation.messages, message]);
-}
-
-/** As editing an earlier prompt does. */
-async function removeMessages(device: SimulatedDevice, simulation: Simulation): Promise<void> {
-  if (!(await openWork(device, simulation))) return;
-  const { messages } = device.state.conversation;
-  const kept = simulation.dice.below(messages.length + 1);
-  simulation.release(messages.slice(kept).map(({ content }) => content));
-  await setMessages(device, messages.slice(0, kept));
-}
-
-async function setMessages(device: SimulatedDevice, messages: readonly ChatMessage[]) {
   const { conversation, retryConversationSave } = device.state;
-  const updatedAt = new Date().toISOString();
-  const next = { ...conversation, messages, updatedAt };
+  const messages = [...conversation.messages, newMessage("user", simulation)];
+  const next = { ...conversation, messages, updatedAt: new Date().toISOString() };
   device.app.store.setState({ conversation: next, conversationSaveState: "unsaved" });
   await device.unlessKilled(retryConversationSave());
+}
+
+function newMessage(role: ChatMessage["role"], simulation: Simulation): ChatMessage {
+  const content = simulation.newWord();
+  const createdAt = new Date().toISOString();
+  const id = `message-${content.slice(1, -1)}`;
+  return { id, role, content, createdAt, status: "complete", proposalIds: [] };
+}
+
+/** Edits an earlier prompt: it and all that follows give way to a new prompt and its reply. */
+async function rewritePrompt(device: SimulatedDevice, simulation: Simulation): Promise<void> {
+  if (!(await openWork(device, simulation))) return;
+  const { conversation: expected, activeDocument } = device.state;
+  const prompts = expected.messages.filter(({ role }) => role === "user");
+  const edited = simulation.dice.pick(prompts);
+  if (!edited || !activeDocument) return;
+  const at = expected.messages.indexOf(edited);
+  simulation.release(expected.messages.slice(at).map(({ content }) => content));
+  const added = [newMessage("user", simulation), newMessage("assistant", simulation)];
+  const messages = [...expected.messages.slice(0, at), ...added];
+  const conversation = { ...expected, messages, updatedAt: new Date().toISOString() };
+  // Only a run of an agent does this in the app, and none runs here.
+  const { documents } = appStorageOn(device.app.device.platform).workspace.projects;
+  const rewrite = { mode: "rewrite", expected, messageId: edited.id } as const;
+  const saving = documents.saveConversation(activeDocument.projectId, conversation, rewrite);
+  await device.unlessKilled(saving.catch(() => {}));
+  await device.restart();
 }
 
 async function manageChats(device: SimulatedDevice, simulation: Simulation): Promise<void> {

@@ -1,4 +1,5 @@
 import assert from "node:assert";
+import { workspaceSelectionIsReadOnly } from "@/application/workspace/document-selection";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import { sameSyncContent } from "@/domain/sync/content";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
@@ -29,6 +30,8 @@ export class SimulatedDevice {
   /** By the key of a work and the id of a session in it: the words that were said there. */
   chats: ReadonlyMap<string, readonly string[]> = new Map();
   metadata: SyncMetadata | null = null;
+  /** Taken by the editor of this run of the app while one of its requests waited. */
+  typedDuringRequests: string[] = [];
   /** By key: the words that sync took away, and the item that it left in their place. */
   private readonly replaced = new Map<string, { words: string[]; by: SyncItem | null }>();
   /** The words that a sync or a restore took away before they were ever uploaded. */
@@ -53,6 +56,12 @@ export class SimulatedDevice {
   get shownText(): string {
     const { libraryWorkspace, libraryDraft, document } = this.state;
     return libraryWorkspace ? libraryDraft : document;
+  }
+
+  get isReadOnly(): boolean {
+    const { libraryWorkspace, workspaceTrees, activeDocument } = this.state;
+    if (libraryWorkspace) return libraryWorkspace.document.readOnly;
+    return workspaceSelectionIsReadOnly(workspaceTrees, activeDocument);
   }
 
   get words(): ReadonlySet<string> {
@@ -167,6 +176,7 @@ export class SimulatedDevice {
   }
 
   private launch(device: FaultyDevice): SyncApp<MemoryWebDav> {
+    this.typedDuringRequests = [];
     const fetch: HttpFetch = async (url, request = {}) => {
       const fault = device.isDead ? undefined : await this.network(request.method ?? "GET", url);
       return device.isDead ? new Promise(() => {}) : this.storage.answer(url, request, fault);

@@ -116,6 +116,7 @@ class SimulationRun {
     device.setFaults(NO_FAULTS);
     device.network = GOOD_NETWORK;
     await this.simulation.look(device);
+    this.simulation.assertKeepsTypedWords(device);
     this.busy.delete(device);
     if (dice.chance(10)) this.simulation.storage.deliverLateRequests();
   }
@@ -125,12 +126,17 @@ class SimulationRun {
     const { devices, dice, log } = this.simulation;
     const other = dice.pick(devices.filter((device) => !this.busy.has(device)));
     log.push("meanwhile {");
-    await (other && dice.chance(70) ? this.step(other) : type(waiting, this.simulation)).catch(
-      (failure) => {
-        this.failure ??= failure;
-      },
-    );
+    const passing = other && dice.chance(50) ? this.step(other) : this.typeOn(waiting);
+    await passing.catch((failure) => {
+      this.failure ??= failure;
+    });
     log.push("}");
+  }
+
+  private async typeOn(device: SimulatedDevice): Promise<void> {
+    const { app } = device;
+    const word = await type(device, this.simulation);
+    if (word && app === device.app) device.typedDuringRequests.push(word);
   }
 
   private async makeReady(device: SimulatedDevice): Promise<void> {

@@ -60,6 +60,16 @@ export class Simulation {
     assert.deepEqual(lost, [], `No device has ${lost}.`);
   }
 
+  /** What was typed while a request waited is in the editor or on the disk, saved or not. */
+  assertKeepsTypedWords(device: SimulatedDevice): void {
+    const typed = device.typedDuringRequests;
+    device.typedDuringRequests = [];
+    if (device.isDead || device.state.phase !== "ready") return;
+    const kept = new Set([...device.words, ...this.released, ...wordsIn(device.shownText)]);
+    const lost = typed.filter((word) => !kept.has(word));
+    assert.deepEqual(lost, [], `${device.name} has dropped ${lost}.`);
+  }
+
   /** Every device shows the same messages in the same sessions. */
   assertChatsAgree(): void {
     const [first, ...others] = this.devices.map(({ chats }) => Object.fromEntries(chats));
