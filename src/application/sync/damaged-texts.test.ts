@@ -172,6 +172,15 @@ describe.each(["short", "long"] as const)("a text of a %s work", (kind) => {
     expect((await a.sync()).issues).toEqual([]);
   });
 
+  test("that the author replaces, and then again by a part of what was synced, is no damage", async () => {
+    const { a } = await startWriters(kind);
+    for (const text of ["新的一章。", TEXT.slice(0, TEXT.length / 2)]) {
+      a.state.updateDocument(text);
+      await a.state.flushDocument();
+    }
+    expect((await a.sync()).issues).toEqual([]);
+  });
+
   test("that an edit both changes and shortens may be typed on after a restart", async () => {
     let { a } = await startWriters(kind);
     a.state.updateDocument(TEXT.slice(0, 60).replace("他", "她"));

@@ -92,7 +92,9 @@ export class TextNotes {
   /** Those of a folder's texts. Takes and gives paths within the folder. */
   in(folder: string, texts: Readonly<Record<string, string>>): SyncTextNotes {
     const root = `${folder}/`;
-    const shortened = [...this.shortenedLengths()]
+    // What this process wrote last is sound, whatever the text was before.
+    const own = [...this.written].map(([path, lengths]) => [path, lengths.at(-1)] as const);
+    const shortened = [...this.shortenedLengths(), ...own]
       .filter(([path]) => path.startsWith(root))
       .map(([path, length]) => [path.slice(root.length), length] as const)
       .filter(([path, length]) => texts[path]?.length === length);
