@@ -21,7 +21,7 @@ export function damagedTexts(
   open: readonly SyncIssue[] = [],
 ): readonly string[] {
   if (local === null || synced === null) return [];
-  const asked = open.flatMap(({ message, paths }) => (message === DAMAGED_TEXTS ? paths : []));
+  const asked = open.flatMap(({ key, token, paths }) => (token === tokenFor(key) ? paths : []));
   return Object.keys(synced.files).filter((path) => {
     const [text, before = ""] = [local.files[path], synced.files[path]];
     if (text === undefined) return path === AGENTS_FILE;
@@ -38,8 +38,20 @@ export function damagedTextsIssue(
   local: SyncItem,
   paths: readonly string[],
 ): SyncIssue {
-  const { title } = local;
-  return syncIssue({ key, title, reason: "conflict", message: DAMAGED_TEXTS, paths, local });
+  return syncIssue({
+    key,
+    title: local.title,
+    token: tokenFor(key),
+    reason: "conflict",
+    message: DAMAGED_TEXTS,
+    paths,
+    local,
+  });
+}
+
+/** By which the next sync knows the stored issue. */
+function tokenFor(key: string): string {
+  return `damaged-texts:${key}`;
 }
 
 /** The item with its last synced texts at these paths. */

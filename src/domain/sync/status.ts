@@ -26,6 +26,13 @@ const syncProgressSchema = v.strictObject({
   completed: v.number(),
   total: v.number(),
   title: v.string(),
+  /** What the run is doing with which item. */
+  item: v.exactOptional(
+    v.strictObject({
+      step: v.picklist(["reading", "uploading", "downloading"]),
+      title: v.string(),
+    }),
+  ),
   /** Within one item. */
   filesCompleted: v.exactOptional(v.number()),
   filesTotal: v.exactOptional(v.number()),

@@ -96,6 +96,8 @@ export async function runSync(
   }
 }
 
+const STEPS = { reading: "读取变化", uploading: "上传到远端", downloading: "下载到本机" } as const;
+
 /** One item key, with all that is known of it before anything is downloaded. */
 interface Subject {
   readonly key: string;
@@ -354,7 +356,7 @@ class SyncRun {
     const { metadata } = this;
     const { resolutions, adoption, signal } = this.request;
     if (baseline) await remote.reuseItems([baseline]);
-    this.report("transferring", `读取变化：${subject.title}`);
+    this.reportItem("reading", subject.title);
     const read = await readSyncCandidates(remote, subject.candidates, spaceId, key, signal);
     await pauseAfterMany(local?.files ?? {});
     if (read.issues.length > 0) return this.addIssues(...read.issues);
@@ -463,7 +465,7 @@ class SyncRun {
     }
 
     const isDownload = !sameSyncContent(next, initial);
-    this.report("transferring", `${isDownload ? "下载到本机" : "上传到远端"}：${title}`);
+    this.reportItem(isDownload ? "downloading" : "uploading", title);
     const published = plan.candidates.map(({ revision }) => revision);
     // An adoption is also how the author gets texts uploaded again that the storage has lost.
     const mustVerify = this.request.adoption !== undefined || this.isReportedDamaged(subject);
@@ -518,6 +520,11 @@ class SyncRun {
     const open = this.state.issues.length;
     if (open > 0) this.report("partial", `${summary}，${open} 项未完成`);
     else this.report("complete", completed > 0 ? summary : "检查完成，没有需要传输的修改");
+  }
+
+  private reportItem(step: keyof typeof STEPS, title: string): void {
+    this.report("transferring", `${STEPS[step]}：${title}`);
+    this.state.progress = { ...this.state.progress, item: { step, title } };
   }
 
   private report(phase: SyncProgress["phase"], title: string): void {

@@ -131,7 +131,12 @@ test("the receipt names the other devices that are behind", () => {
 
 test.each<[Partial<SyncProgress>, boolean, object]>([
   [
-    { phase: "transferring", title: "上传到远端：雨：夜\n二", completed: 1, total: 4 },
+    {
+      phase: "transferring",
+      item: { step: "uploading", title: "雨：夜\n二" },
+      completed: 1,
+      total: 4,
+    },
     true,
     { badge: "上传中", detail: "正在处理：雨：夜\n二", percent: 25, count: "1 / 4 项" },
   ],

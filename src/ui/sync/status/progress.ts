@@ -22,7 +22,11 @@ export interface SyncProgressPresentation extends Stage {
   readonly secondary: string;
 }
 
-const ITEM_IN_TITLE = /^(?:上传到远端|下载到本机|读取变化)：(.+)$/s;
+const STAGES = {
+  reading: { badge: "读取中", stage: "正在读取变化内容" },
+  uploading: { badge: "上传中", stage: "正在上传本机修改" },
+  downloading: { badge: "下载中", stage: "正在下载远端更新" },
+} as const;
 
 /** Where the running operation stands, or how the last one ended. */
 export function syncProgressPresentation(
@@ -35,7 +39,7 @@ export function syncProgressPresentation(
   const hasCounted = pending ? isMoving(progress) : phase === "complete" || phase === "partial";
   const determinate = hasCounted && total > 0 && !firstSyncIssue(status);
   const completed = limited(progress.completed, total);
-  const item = pending ? ITEM_IN_TITLE.exec(title)?.[1] : undefined;
+  const item = pending ? progress.item : undefined;
   const unknownCount = pending ? "请稍候" : "—";
   const restingLine = title ? presentation.title : "选择上传本机修改，或下载远端更新";
   return {
@@ -45,7 +49,7 @@ export function syncProgressPresentation(
     total,
     percent: determinate ? (completed / total) * 100 : 0,
     count: determinate ? `${completed} / ${total} 项` : unknownCount,
-    detail: item ? `正在处理：${item}` : title || presentation.title,
+    detail: item ? `正在处理：${item.title}` : title || presentation.title,
     secondary: pending ? runningLine(progress) : restingLine,
   };
 }
@@ -58,14 +62,12 @@ function limited(count: number, total: number): number {
   return Math.max(0, Math.min(count, total));
 }
 
-function runningStage({ phase, title }: SyncProgress): Stage {
+function runningStage({ phase, item }: SyncProgress): Stage {
   if (phase === "saving") return { badge: "准备中", stage: "正在准备本机内容" };
   if (phase === "checking") return { badge: "检查中", stage: "正在检查远端更新" };
   if (phase === "applying") return { badge: "写入中", stage: "正在写入本机内容" };
   if (phase !== "transferring") return { badge: "处理中", stage: "正在处理同步操作" };
-  if (title.startsWith("上传到远端")) return { badge: "上传中", stage: "正在上传本机修改" };
-  if (title.startsWith("下载到本机")) return { badge: "下载中", stage: "正在下载远端更新" };
-  return { badge: "读取中", stage: "正在读取变化内容" };
+  return STAGES[item?.step ?? "reading"];
 }
 
 function restingStage(status: SyncStatus, presentation: SyncPresentation): Stage {
