@@ -20,18 +20,35 @@ test.each([
   expect(shown(before, after)).toEqual(rows);
 });
 
-test("texts too large to compare line by line are replaced as a whole between their equal ends", () => {
-  const lines = (count: number, name: (line: number) => string) =>
-    ["first", ...Array.from({ length: count }, (_, line) => name(line)), "last"].join("\n");
-  const rewritten = agentLineDiff(
-    lines(600, (line) => `old ${line}`),
-    lines(600, (line) => (line === 300 ? "old 300" : `new ${line}`)),
-  );
-  expect(rewritten).toMatchObject({ additions: 600, deletions: 600 });
-  expect(rewritten.rows[601]).toMatchObject({ kind: "added", beforeLine: null, afterLine: 2 });
+test("shows the changed lines alone, however many lie between them", () => {
+  const lines = Array.from({ length: 6_000 }, (_, line) => (line % 2 ? "" : `line ${line}`));
+  const changed = lines.with(10, "new 10").with(5_990, "new 5990");
+  const texts: readonly (readonly [before: readonly string[], after: readonly string[]])[] = [
+    [lines, changed],
+    // No line stands only once here.
+    [
+      lines.map((_, at) => `${at % 7}`),
+      changed.map((line, at) => (line.startsWith("new") ? line : `${at % 7}`)),
+    ],
+  ];
+  for (const [before, after] of texts) {
+    const { rows, additions, deletions } = agentLineDiff(before.join("\n"), after.join("\n"));
+    expect([additions, deletions]).toEqual([2, 2]);
+    const added = rows.filter(({ kind }) => kind === "added");
+    expect(added.map(({ text, afterLine }) => [text, afterLine])).toEqual([
+      ["new 10", 11],
+      ["new 5990", 5_991],
+    ]);
+  }
+});
 
-  const one = lines(1, () => "old 5");
-  const many = (count: number) => lines(count, (line) => `old ${line}`);
-  expect(agentLineDiff(one, many(9_999))).toMatchObject({ additions: 9_998, deletions: 0 });
-  expect(agentLineDiff(one, many(10_000))).toMatchObject({ additions: 10_000, deletions: 1 });
+test("a long text that was written anew keeps the lines that were left", () => {
+  const lines = (name: string) =>
+    Array.from({ length: 600 }, (_, line) => (line === 300 ? "left" : `${name} ${line}`)).join(
+      "\n",
+    );
+  expect(agentLineDiff(lines("old"), lines("new"))).toMatchObject({
+    additions: 599,
+    deletions: 599,
+  });
 });

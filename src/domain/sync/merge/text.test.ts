@@ -55,13 +55,10 @@ it("keeps carriage returns and a last line without line feed", () => {
   expect(mergeSyncText("a\r\n\r\nb", "X\r\n\r\nb", "a\r\n\r\nb\rY")).toBe("X\r\n\r\nb\rY");
 });
 
-it.each([
-  [2000, true],
-  [2001, false],
-])("compares %i changed lines with 1,000: %s", (count, isMerged) => {
-  const base = `${"旧\n".repeat(count)}中\n尾`;
-  const merged = mergeSyncText(base, `${"新\n".repeat(1000)}中\n尾`, `${base}声`);
-  expect(merged).toBe(isMerged ? `${"新\n".repeat(1000)}中\n尾声` : null);
+it("compares texts of any length", () => {
+  const base = `${"旧\n".repeat(3000)}中\n尾`;
+  const merged = mergeSyncText(base, `${"新\n".repeat(2000)}中\n尾`, `${base}声`);
+  expect(merged).toBe(`${"新\n".repeat(2000)}中\n尾声`);
 });
 
 it("loses no added line and brings back no deleted one, in random edits", () => {

@@ -1,15 +1,13 @@
 import { endedText } from "@/domain/core/text/ended-text";
 import { type Hunk, hunksBetween } from "@/domain/core/text/hunks";
 
-/** Merges two changed texts line by line. Null when the changes collide or are too large. */
+/** Merges two changed texts line by line. Null when the changes collide. */
 export function mergeSyncText(base: string, local: string, remote: string): string | null {
   if (local === remote || remote === base) return local;
   if (local === base) return remote;
   const baseLines = linesOf(base);
   const taken = hunksBetween(baseLines, linesOf(local));
-  const incoming = taken && hunksBetween(baseLines, linesOf(remote));
-  if (taken === null || incoming === null) return null;
-  for (const hunk of incoming) {
+  for (const hunk of hunksBetween(baseLines, linesOf(remote))) {
     const touched = taken.find((other) => touch(other, hunk));
     if (touched === undefined) taken.push(hunk);
     else if (!isSameChange(touched, hunk)) return null;
@@ -18,16 +16,18 @@ export function mergeSyncText(base: string, local: string, remote: string): stri
 }
 
 /**
- * Keeps the changes of both texts. Where they collide, only the chosen one's. Null when they are too
- * large, or when the chosen one has changed nothing but line ends.
+ * Keeps the changes of both texts. Where they collide, only the chosen one's. Null when that has changed
+ * nothing but line ends.
  */
 export function adoptSyncText(base: string, chosen: string, other: string): string | null {
   const [baseLines = [], ...sides] = [base, chosen, other].map((text) => {
     const { body } = endedText(text);
     return linesOf(body && `${body}\n`); // so that a last line equals itself when others follow it
   });
-  const [taken, incoming] = sides.map((lines) => hunksBetween(baseLines, lines, lengthOf));
-  if (!taken?.length || !incoming) return null;
+  const [taken = [], incoming = []] = sides.map((lines) =>
+    hunksBetween(baseLines, lines, lengthOf),
+  );
+  if (taken.length === 0) return null;
   const kept = incoming.filter(
     (hunk) => !taken.some((own) => touch(own, hunk) && !isAddedBeside(own, hunk)),
   );
