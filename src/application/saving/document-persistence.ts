@@ -1,7 +1,7 @@
 import type { AppState, StoreAccess } from "@/application/state";
 import type { SaveState } from "@/application/workspace/view-state";
 import { toAppError } from "@/domain/core/app-error";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeTyping } from "@/domain/core/text/merge-change";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   digestOf,
@@ -72,7 +72,7 @@ export class DocumentPersistence<
   /** What was typed over the text that an agent's change has replaced, as a change of the new one. */
   carryOver(stored: string): string {
     const [replaced] = this.onDisk;
-    const { text } = mergeChange(replaced, this.captureDocument().content, stored);
+    const text = mergeTyping(replaced, this.captureDocument().content, stored);
     this.acceptStoredText(stored);
     return text;
   }

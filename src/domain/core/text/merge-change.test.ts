@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { mergeChange } from "./merge-change";
+import { mergeChange, mergeTyping } from "./merge-change";
 
 it.each([
   ["another line", "一\n二\n三", "一\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
@@ -73,6 +73,34 @@ it.each([
   ["a line that is gone", "一\n二\n三", "一\n贰\n三", "一\n三", "一\n贰\n三"],
   ["an empty text, where both stay", "", "甲", "乙", "甲\n\n乙"],
   [
+    "the last of two corrected paragraphs, behind which another was written",
+    "风停了。\n\n林晚走上楼梯。",
+    "风停了。\n\n林晚慢慢走上楼梯。",
+    "风早停了。\n\n林晚走上了楼梯。\n\n门开着。",
+    "风早停了。\n\n林晚慢慢走上楼梯。\n\n门开着。",
+  ],
+  [
+    "a paragraph that was cut in two",
+    "风停了。林晚走上楼梯。",
+    "风停了。林晚慢慢走上楼梯。",
+    "风停了。\n\n林晚走上楼梯。",
+    "风停了。\n\n林晚慢慢走上楼梯。",
+  ],
+  [
+    "a line that was joined to the next",
+    "他走上楼\n灯灭了",
+    "他慢慢走上楼\n灯灭了",
+    "他走上楼灯灭了",
+    "他慢慢走上楼灯灭了",
+  ],
+  [
+    "a sentence that was removed, and that the change moves",
+    "风停了。\n\n林晚走上楼梯。\n\n灯灭了。",
+    "林晚走上楼梯。\n\n风停了。\n\n灯灭了。",
+    "林晚走上楼梯。\n\n灯灭了。",
+    "林晚走上楼梯。\n\n风停了。\n\n灯灭了。",
+  ],
+  [
     "an empty text in which two were begun, and are not mixed",
     "",
     "甲\n\n乙\n",
@@ -117,6 +145,43 @@ it.each(["", "\n", "\n\n"])(
     }
   },
 );
+
+it.each([
+  [
+    "another part of the same sentence",
+    "他走了。",
+    "他走了过去。",
+    "他慢慢走了。",
+    "他慢慢走了过去。",
+  ],
+  [
+    "a sentence that was written anew",
+    "他走了。",
+    "他走了过去。",
+    "灯灭了。",
+    "他走了过去。灯灭了。",
+  ],
+  [
+    "a paragraph beside which the author joins two",
+    "风停了。灯灭了。\n\n门开着。",
+    "风停了。门开着。",
+    "风停了。灯都灭了。\n\n雨来了。\n\n门开着。",
+    "风停了。灯都灭了。\n\n雨来了。\n\n门开着。",
+  ],
+])("loses nothing to what is typed while a change lands: %s", (_, before, typed, current, text) => {
+  expect(mergeTyping(before, typed, current)).toBe(text);
+});
+
+it("merges edits that lie far apart in a long text", () => {
+  const lines = Array.from({ length: 3_000 }, (_, line) => `第${line}句。`);
+  const merged = mergeChange(
+    lines.join("\n\n"),
+    lines.with(1_500, "改。").join("\n\n"),
+    lines.toSpliced(2_990, 0, "后。").toSpliced(10, 0, "前。").join("\n\n"),
+  );
+  const both = lines.with(1_500, "改。").toSpliced(2_990, 0, "后。").toSpliced(10, 0, "前。");
+  expect(merged).toEqual({ text: both.join("\n\n"), collides: false });
+});
 
 it("merges a text with more lines than a call takes arguments", () => {
   const lines = "字\n".repeat(150_000);

@@ -1,73 +1,73 @@
 import { type EndedText, endedText } from "./ended-text";
-import { type Hunk, hunksBetween } from "./hunks";
+import type { Hunk } from "./hunks";
+import { isLineStart, MergedText } from "./merged-text";
+import { settledChanges, type Winner } from "./rival-changes";
+import { sentenceChanges, sentencesOf } from "./sentence-changes";
 
 export interface MergedChange {
   readonly text: string;
-  /** Whether the text has changed in the very lines of the change. There, the change wins. */
+  /** Whether the text has changed in the very paragraphs of the change. There, the change wins. */
   readonly collides: boolean;
 }
 
 /** Carries the change from `before` to `after` over to a text that may have changed since. */
 export function mergeChange(before: string, after: string, current: string): MergedChange {
+  return mergeTexts(before, after, current, "the change");
+}
+
+/** The same for what is typed while the text is replaced. No card shows a collision, so both stay. */
+export function mergeTyping(before: string, typed: string, current: string): string {
+  return mergeTexts(before, typed, current, "both").text;
+}
+
+function mergeTexts(before: string, after: string, current: string, winner: Winner): MergedChange {
   if (current === before || current === after) return { text: after, collides: false };
   if (after === before) return { text: current, collides: false };
   const [old, own, others] = [endedText(before), endedText(after), endedText(current)];
   // With an empty line behind it, the last paragraph equals itself when others follow it, or come and
   // go before it.
-  const spaced = ({ body }: EndedText) => `${body}\n\n`;
-  const merged = mergeParts(spaced(old), spaced(own), spaced(others), linesOf);
+  const spaced = ({ body }: EndedText) => sentencesOf(`${body}\n\n`);
+  const merged = mergeSentences(spaced(old), spaced(own), spaced(others), winner);
   const end = own.end === old.end ? others.end : own.end;
   const { body } = endedText(merged.text);
   const text = body && body + end;
   return { ...merged, text: current.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text };
 }
 
-type Split = (text: string) => readonly string[];
-
-const linesOf: Split = (text) => text.match(/[^\n]*\n/g) ?? [];
-const sentencesOf: Split = (text) =>
-  text.match(/\n|[^\n。！？…]*[。！？…]+[”’」』）]*|[^\n。！？…]+/g) ?? [];
-
-function mergeParts(before: string, after: string, current: string, split: Split): MergedChange {
-  const base = split(before);
-  const merged: string[] = [];
-  let position = 0;
-  let collides = false;
-  for (const region of regionsOf(hunksTo(base, split(after)), hunksTo(base, split(current)))) {
-    const { own, others } = region;
-    merged.push(base.slice(position, region.start).join(""));
-    position = region.end;
-    const ours = textOf(base, region, own);
-    const theirs = textOf(base, region, others);
-    if (own.length === 0 || others.length === 0) {
-      merged.push(own.length === 0 ? theirs : ours);
-      continue;
-    }
-    collides ||= ours !== theirs;
-    merged.push(split === linesOf ? mergeLines(textOf(base, region, []), ours, theirs) : ours);
+/** What either side has removed goes, and what either has added stays. */
+function mergeSentences(
+  base: readonly string[],
+  after: readonly string[],
+  current: readonly string[],
+  winner: Winner,
+): MergedChange {
+  const [changes, others] = [changesTo(base, after), changesTo(base, current)];
+  const own = without(changes, others);
+  const merged = new MergedText(base);
+  // What one side has removed and the other moved would come back, or stay.
+  let collides = restores(base, own, others) || restores(base, without(others, changes), changes);
+  for (const region of regionsOf(base, own, others)) {
+    collides ||= region.own.length > 0 && region.others.length > 0;
+    for (const change of settledChanges(base, region, winner)) merged.apply(change);
   }
-  merged.push(base.slice(position).join(""));
-  return { text: merged.join(""), collides };
+  return { text: merged.end(), collides };
 }
 
-/** What a change leaves of lines that were also changed by others: their other sentences stay. */
-function mergeLines(before: string, ours: string, theirs: string): string {
-  const bothBegan = !/\S/.test(before) && ours !== theirs;
-  if (bothBegan) return `${ours}\n${theirs}`; // as paragraphs of their own
-  const { text } = mergeParts(before, ours, theirs, sentencesOf);
-  // Each side may have removed another one of two line ends.
-  return text === "" || text.endsWith("\n") ? text : `${text}\n`;
+function without(changes: readonly Hunk[], others: readonly Hunk[]): readonly Hunk[] {
+  const keyOf = ({ start, end, lines }: Hunk) => `${start} ${end} ${lines.join("")}`;
+  const known = new Set(others.map(keyOf));
+  return changes.filter((change) => !known.has(keyOf(change)));
 }
 
-/**
- * Long lines count for more: an empty line that is kept must not make a moved paragraph of the one
- * beside it. Texts that differ in too much to be compared are replaced as a whole.
- */
-function hunksTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
-  const hunks = hunksBetween(base, other, ({ length }) => length);
-  return hunks
-    ? joinedOverEmptyLines(slidDown(hunks, base), base)
-    : [{ start: 0, end: base.length, lines: [...other] }];
+/** Whether these changes add a sentence that the others have removed. */
+function restores(base: readonly string[], changes: readonly Hunk[], others: readonly Hunk[]) {
+  const removed = new Set(others.flatMap(({ start, end }) => base.slice(start, end)));
+  removed.delete("\n");
+  return changes.some(({ lines }) => lines.some((sentence) => removed.has(sentence)));
+}
+
+function changesTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
+  return joinedOverEmptyLines(slidDown(sentenceChanges(base, other), base), base);
 }
 
 /**
@@ -110,7 +110,7 @@ function joinedOverEmptyLines(hunks: readonly Hunk[], base: readonly string[]): 
   return joined;
 }
 
-/** A stretch of the base that one side has changed, or both. */
+/** Paragraphs of the base that one side has changed, or both. */
 interface Region {
   readonly start: number;
   end: number;
@@ -119,40 +119,41 @@ interface Region {
 }
 
 /**
- * Hunks that only meet at an edge don't collide: what is inserted there has its place between them.
+ * Changes that only meet at an edge don't collide: what is inserted there has its place between them.
  * Of two insertions at one place the change's own comes first, so that the changes of one run get
  * their order back in whichever order they are accepted.
  */
-function regionsOf(own: readonly Hunk[], others: readonly Hunk[]): readonly Region[] {
+function regionsOf(
+  base: readonly string[],
+  own: readonly Hunk[],
+  others: readonly Hunk[],
+): readonly Region[] {
   const regions: Region[] = [];
   const sides = [
-    ...own.map((hunk) => ({ hunk, side: "own" }) as const),
-    ...others.map((hunk) => ({ hunk, side: "others" }) as const),
-  ].sort((a, b) => a.hunk.start - b.hunk.start || a.hunk.end - b.hunk.end);
-  for (const { hunk, side } of sides) {
+    ...own.map((hunk) => ({ ...paragraphsOf(base, hunk), hunk, side: "own" }) as const),
+    ...others.map((hunk) => ({ ...paragraphsOf(base, hunk), hunk, side: "others" }) as const),
+  ].sort((a, b) => a.start - b.start || a.end - b.end);
+  for (const { start, end, hunk, side } of sides) {
     let region = regions.at(-1);
-    if (!region || (hunk.start >= region.end && !isSameInsertion(region, hunk))) {
-      region = { start: hunk.start, end: hunk.end, own: [], others: [] };
+    if (!region || start >= region.end) {
+      region = { start, end, own: [], others: [] };
       regions.push(region);
     }
-    region.end = Math.max(region.end, hunk.end);
+    region.end = Math.max(region.end, end);
     region[side].push(hunk);
   }
   return regions;
 }
 
-function isSameInsertion({ start, end, own: [other] }: Region, hunk: Hunk): boolean {
-  const isOnePlace = start === end && hunk.start === start && hunk.end === end;
-  return isOnePlace && other?.lines.join("") === hunk.lines.join("");
-}
-
-/** The text of a region after some hunks within it. */
-function textOf(base: readonly string[], { start, end }: Region, hunks: readonly Hunk[]): string {
-  const parts: string[] = [];
-  let position = start;
-  for (const hunk of hunks) {
-    parts.push(base.slice(position, hunk.start).join(""), hunk.lines.join(""));
-    position = hunk.end;
-  }
-  return parts.join("") + base.slice(position, end).join("");
+/** The paragraphs that a change touches; none for new ones between them. */
+function paragraphsOf(base: readonly string[], { start, end, lines }: Hunk) {
+  const isWhole =
+    isLineStart(base, start) &&
+    isLineStart(base, end) &&
+    (lines.length === 0 || lines.at(-1) === "\n");
+  if (isWhole) return { start, end };
+  let [from, to] = [start, end];
+  while (!isLineStart(base, from)) from--;
+  while (to < base.length && base[to] !== "\n") to++;
+  return { start: from, end: Math.max(to, from + 1) };
 }

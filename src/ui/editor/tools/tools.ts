@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeTyping } from "@/domain/core/text/merge-change";
 import type { EditedText } from "@/ui/editor/edited-text";
 import {
   findTextMatches,
@@ -184,7 +184,7 @@ export function createEditorTools(text: EditedText) {
   function withOthersChanges(typed: string): string {
     const { fieldTexts, content } = state();
     const before = fieldTexts.length > 1 ? nearestText(fieldTexts, typed) : undefined;
-    return before === undefined ? typed : mergeChange(before, typed, content).text;
+    return before === undefined ? typed : mergeTyping(before, typed, content);
   }
 
   const operations = {
