@@ -1,3 +1,4 @@
+import { sentenceChanges, sentencesOf } from "@/domain/core/text/sentence-changes";
 import { isInsideCharacter, type TextRange } from "./text-range";
 
 export interface TextDifference {
@@ -42,21 +43,36 @@ export function caretBehindChange(before: string, after: string): TextRange {
   return { start: caret, end: caret };
 }
 
-/** Where a selection lies after another writer has changed the text around it. */
+/** Where a selection lies after another writer has changed the text around it, in any number of places. */
 export function selectionAfterChange(
   { start, end }: TextRange,
   before: string,
   after: string,
 ): TextRange {
-  const change = textDifference(before, after);
+  const changes = differencesBetween(before, after);
   const moved = (position: number) => {
-    const fromChange = position - change.start;
-    if (fromChange <= 0) return position;
-    return fromChange < change.removed.length
-      ? change.start
-      : position + change.inserted.length - change.removed.length;
+    let shift = 0;
+    for (const { start: from, removed, inserted } of changes) {
+      if (position <= from) break;
+      if (position < from + removed.length) return from + shift;
+      shift += inserted.length - removed.length;
+    }
+    return position + shift;
   };
   return { start: moved(start), end: moved(end) };
+}
+
+function differencesBetween(before: string, after: string): readonly TextDifference[] {
+  const sentences = sentencesOf(before);
+  let [place, offset] = [0, 0];
+  return sentenceChanges(sentences, sentencesOf(after)).map(({ start, end, lines }) => {
+    offset += sentences.slice(place, start).join("").length;
+    const replaced = sentences.slice(start, end).join("");
+    const { start: at, removed, inserted } = textDifference(replaced, lines.join(""));
+    const difference = { start: offset + at, removed, inserted };
+    [place, offset] = [end, offset + replaced.length];
+    return difference;
+  });
 }
 
 // Comparing chunks uses the engine's native string comparison, which keeps long chapters fast.

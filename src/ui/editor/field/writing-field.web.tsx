@@ -7,7 +7,8 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeTyping } from "@/domain/core/text/merge-change";
+import { selectionAfterChange } from "@/ui/editor/text-difference";
 import type { TextRange } from "@/ui/editor/text-range";
 import { bringLineIntoView } from "@/ui/editor/viewport/line-in-view";
 import {
@@ -46,17 +47,16 @@ export function WritingField(props: WritingFieldProps) {
   const commit = (area: HTMLTextAreaElement) => {
     const typed = withShownChange(synced.current, area.value);
     // An agent may have changed the text while a word was being composed.
-    const { text: content } = mergeChange(synced.current, typed, text.content());
-    if (content !== typed) showAroundCaret(area, content);
+    const content = mergeTyping(synced.current, typed, text.content());
+    if (content !== typed) showAroundCaret(area, typed, content);
     synced.current = content;
     if (!props.onChangeText(content, selectionIn(area, content))) show(area, text.content());
   };
 
-  const showAroundCaret = (area: HTMLTextAreaElement, content: string) => {
-    const { value, selectionEnd } = area;
-    const after = value.slice(selectionEnd);
+  const showAroundCaret = (area: HTMLTextAreaElement, typed: string, content: string) => {
+    const { end } = selectionAfterChange(selectionIn(area, typed), typed, content);
     show(area, content);
-    const caret = area.value.endsWith(after) ? area.value.length - after.length : selectionEnd;
+    const caret = positionShown(content, end);
     area.setSelectionRange(caret, caret);
   };
 

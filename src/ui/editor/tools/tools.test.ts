@@ -75,6 +75,19 @@ test("the caret stays in its words when another writer changes the text around i
   }
 });
 
+test("the caret stays in its sentence when others change on both sides of it, near or far", () => {
+  for (const gap of ["", "\n\n"]) {
+    const text = ["梯子是铁的。", "她数着台阶。", "门开了。"].join(gap);
+    const author = editing(text);
+    const at = text.indexOf("台阶");
+    author.changeSelection({ start: at, end: at });
+    const content = ["那架梯子是木头的。", "她数着台阶。", "门忽然开了。"].join(gap);
+    author.change({ content });
+    const moved = content.indexOf("台阶");
+    expect(author.state().selectionRequest).toEqual({ start: moved, end: moved });
+  }
+});
+
 test("keys typed before the field has another writer's change keep that change", () => {
   const author = editing("推开门。\n雨");
   author.change({ content: "夜里。\n推开门。\n雨" });
