@@ -23,6 +23,8 @@ export interface Place {
 export interface Inspection {
   readonly titles: ReadonlyMap<string, string>;
   readonly placesOfWord: ReadonlyMap<string, readonly Place[]>;
+  /** The works' texts, by the document's id. */
+  readonly texts: ReadonlyMap<string, string>;
   /** In the works for what could not go back into its document. */
   readonly foundWords: ReadonlySet<string>;
   readonly preferences: UserPreferences;
@@ -53,6 +55,7 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
   const proposals = new Map<string, AgentProposal>();
   const placesOfWord = new Map<string, readonly Place[]>();
   const foundWords = new Set<string>();
+  const texts = new Map<string, string>();
 
   const addText = (text: string, place: Place) => {
     for (const word of wordsIn(text)) {
@@ -89,6 +92,7 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
     for (const selection of selections) {
       const { content } = await documents.read(selection);
       addText(content, { projectId, id: selection.documentId });
+      texts.set(selection.documentId, content);
       for (const mark of marksIn(content)) assert(accepted.has(mark), `${mark} was not accepted.`);
     }
     const [first] = selections;
@@ -103,7 +107,7 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
     addConversation((await libraryManagement.load(overview)).conversation, libraryId);
   }
   const titles = new Map(trees.map(({ projectId, label }) => [projectId, label]));
-  return { titles, placesOfWord, foundWords, preferences, proposals };
+  return { titles, placesOfWord, texts, foundWords, preferences, proposals };
 }
 
 function acceptedMarks(proposals: readonly AgentProposal[]): ReadonlySet<string> {

@@ -12,7 +12,9 @@ import { canDiscardAgentProposal, projectAgentProposals } from "@/domain/proposa
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { NO_FAULTS } from "../disk/faulty-device";
 import { type AgentDocument, agentTargets } from "./agent-targets";
+import { assertSameIntent, assertShown } from "./card-checks";
 import { type Inspection, inspect, wordsIn } from "./inspection";
+import { sentencesIn } from "./prose";
 import { ensureModel, playModel, type Script, whileTyping } from "./runs";
 import type { WalkAction, Walker } from "./walker";
 
@@ -61,10 +63,12 @@ async function runAgent(walker: Walker): Promise<void> {
 /** Rewrites the whole text, or changes some of its lines, each in a proposal of its own. */
 function* edit(walker: Walker, { address }: AgentDocument, mayDrop: boolean): Script {
   const { dice } = walker;
-  const words = wordsIn(yield { name: "read", arguments: address });
+  const answer: { content: string } = JSON.parse(yield { name: "read", arguments: address });
+  const sentences = sentencesIn(answer.content).filter((sentence) => wordsIn(sentence).length > 0);
+  const words = wordsIn(sentences.join());
   const mark = () => `改${walker.newTitle()}。`;
   if (words.length === 0 || dice.chance(30)) {
-    const kept = mayDrop ? words.filter(() => dice.chance(80)) : words;
+    const kept = mayDrop ? sentences.filter(() => dice.chance(80)) : sentences;
     const content = [...kept, mark()].join(dice.pick(["", "\n\n"]));
     // A refused read shows no words either, and then nothing may be replaced.
     const allow_overwrite_existing = words.length > 0;
@@ -131,7 +135,8 @@ async function carryOut(walker: Walker, proposal: AgentProposal, action: keyof t
   const { model } = walker;
   const { id, revision, status, targetLane } = proposal;
   const before = await inspect(walker.device.disk);
-  const shown = { open: walker.app.activeDocument, words: new Set(wordsIn(walker.app.document)) };
+  const { activeDocument: open, document: text } = walker.app;
+  const shown = { open, words: new Set(wordsIn(text)) };
   const firstNewWord = model.wordCount;
   // An earlier decision may be unfinished, or unknown to the card: its words have been settled.
   const wasSettled = before.proposals.get(id)?.revision !== revision;
@@ -153,8 +158,11 @@ async function carryOut(walker: Walker, proposal: AgentProposal, action: keyof t
   if (outcome?.status === "done") assert.equal(now, PROMISED[action], "The status is not stored.");
   if (wasSettled || !stored) return outcome;
 
+  if (now === "conflict") assertSameIntent(proposal, stored);
   if (now === "undone") model.restore(id);
   if (now !== "applied" || status === "applied") return outcome;
+  const texts = new Map(before.texts).set(open?.documentId ?? "", text);
+  if (model.wordCount === firstNewWord) assertShown(proposal, texts, after.texts);
   const limit = mayRemoveBelow(walker, proposal);
   const isOpenTouched = shown.open !== null && touches(stored, shown.open.documentId);
   const wasInTarget = (word: string, number: number) =>

@@ -19,6 +19,7 @@ import {
   wordsIn,
 } from "./inspection";
 import { Model } from "./model";
+import { continued, sentenceAround } from "./prose";
 import { ScriptedModel } from "./scripted-model";
 
 export interface WalkAction {
@@ -71,13 +72,19 @@ export class Walker {
     return this.app.libraryWorkspace ? this.app.libraryDraft : this.app.document;
   }
 
-  /** Adds a word to the open document: to its last line, or as a new first or last one. */
+  /** Adds to the open document: a sentence at one of its ends, or prose anywhere in it. */
   type(): void {
     if (this.device.isDead) return;
+    const { dice, shownText: text } = this;
     const { libraryWorkspace, updateLibraryDocument, updateDocument } = this.app;
-    const [text, word] = [this.shownText, this.newWord()];
-    const typed = this.dice.pick([text + word, `${text}\n\n${word}`, `${word}\n\n${text}`]) ?? word;
-    (libraryWorkspace ? updateLibraryDocument : updateDocument)(typed);
+    const sentence = () => sentenceAround(dice, this.newWord());
+    const typed = dice.pick([
+      () => text + sentence(),
+      () => `${text}\n\n${sentence()}`,
+      () => `${sentence()}\n\n${text}`,
+      () => continued(dice, text, () => this.newWord()),
+    ]);
+    (libraryWorkspace ? updateLibraryDocument : updateDocument)(typed?.() ?? text);
   }
 
   newWord(): string {
