@@ -139,7 +139,7 @@ export class ConversationBlobStore {
     if (stored.has(reference.hash)) return reference;
     if (!inPlace?.has(reference.hash)) {
       const path = this.nodePath(reference);
-      if (!(await this.backend.exists(path))) await this.writer.write(path, text);
+      if (!(await this.backend.exists(path))) await this.writer.writeForRecord(path, text);
       else if ((await this.backend.read(path)) !== text) throw new Error(`Damaged node: ${path}`);
     }
     stored.add(reference.hash);

@@ -6,12 +6,6 @@ import { type CreateOperationId, safeSuffix } from "./operation-ids";
 import type { TextNotes } from "./text-notes";
 import { textMismatchKind, WriteVerificationError } from "./write-verification";
 
-/**
- * Such a file counts only once a record names it. That one is written later, and its flush secures this
- * move as well. A sync can bring thousands of them, and on a phone each flush of a move may take 20 ms.
- */
-const NAMED_BY_HASH = /\/[a-f0-9]{64}\.json$/;
-
 export interface AtomicFileWriterOptions {
   readonly backend: FileTreeBackend;
   readonly createOperationId: CreateOperationId;
@@ -36,7 +30,16 @@ export class AtomicFileWriter {
 
   async write(path: string, text: string): Promise<void> {
     await this.noteEdit(path, text);
-    return this.replace(path, text, (file) => this.backend.flush([file]));
+    return this.replace(path, text, "text and move");
+  }
+
+  /**
+   * For a new file that counts only once a record names it. That one is written later, and its flush
+   * secures this move as well. A sync can bring thousands of them, and on a phone each flush of a move
+   * may take 20 ms.
+   */
+  writeForRecord(path: string, text: string): Promise<void> {
+    return this.replace(path, text, "text");
   }
 
   /**
@@ -45,7 +48,7 @@ export class AtomicFileWriter {
    * texts that become shorter.
    */
   writeUnflushed(path: string, text: string): Promise<void> {
-    return this.replace(path, text, async () => {});
+    return this.replace(path, text, "nothing");
   }
 
   /** Validates the record first, so that nothing is stored that cannot be read again. */
@@ -96,15 +99,16 @@ export class AtomicFileWriter {
   private async replace(
     path: string,
     text: string,
-    flush: (file: string) => Promise<void>,
+    flushed: "text and move" | "text" | "nothing",
   ): Promise<void> {
     const temporary = `${assertSafeWorkspacePath(path)}.tmp-${safeSuffix(this.createOperationId())}`;
     try {
       await this.backend.write(temporary, text);
-      await flush(temporary);
+      if (flushed !== "nothing") await this.backend.flush([temporary]);
       await this.verify(temporary, text, path, "temporary");
       await this.backend.move(temporary, path, true); // commit point
-      if (!NAMED_BY_HASH.test(path)) await flush(path); // or a power cut takes the move back
+      // Or a power cut takes the move back.
+      if (flushed === "text and move") await this.backend.flush([path]);
       await this.verify(path, text, path, "commit");
     } catch (failure) {
       // The first failure is the one reported; the next start removes a leftover temporary file.

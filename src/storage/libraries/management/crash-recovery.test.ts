@@ -38,6 +38,7 @@ const OPERATIONS: Record<string, Operation> = {
   "accepting an edit": (storage, entry) => storage.libraryManagement.applyProposal(entry, "edit"),
   "accepting a new entry": (storage, entry) =>
     storage.libraryManagement.applyProposal(entry, "create"),
+  "rejecting an edit": (storage, entry) => storage.libraryManagement.rejectProposal(entry, "edit"),
   undoing: (storage, entry) => storage.libraryManagement.discardProposal(entry, "done"),
   "deleting an entry": (storage, entry) =>
     storage.libraryManagement.manage(entry, { kind: "delete-entry", ...revision }),
