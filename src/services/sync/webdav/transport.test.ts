@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
+import { text as textOf } from "node:stream/consumers";
 import { describe, expect, onTestFinished, test } from "vitest";
 import type { SyncConfig } from "@/domain/sync/config";
 import { syncErrorMessage } from "@/domain/sync/errors";
@@ -127,6 +128,19 @@ test.each<[string, (transport: WebDavSyncTransport) => Promise<unknown>]>([
     const message = await request(transportTo(server)).catch(syncErrorMessage);
     expect(message).toContain("返回了登录页等网页");
   }
+});
+
+test("a page that tells what a write has done is no login page", async () => {
+  const server = await startServer();
+  let stored = "";
+  server.intercept(async (request, response) => {
+    if (request.method === "PUT") stored = await textOf(request);
+    response.end(request.method === "GET" ? stored : "<!DOCTYPE html><title>OK</title>");
+  });
+  const transport = transportTo(server);
+  await transport.mkdir("a");
+  await transport.put("a/b", "正文");
+  await transport.remove("a/b");
 });
 
 test("a connection test that reads back another text fails, and cleans up", async () => {

@@ -51,13 +51,17 @@ export class WebDavSyncTransport implements SyncTransport {
 
   async get(path: string, signal?: AbortSignal): Promise<string | null> {
     const reply = await this.http.send(this.url(path), "GET", undefined, signal);
-    return isMissing(reply) ? null : accepted(reply, [200]).content;
+    return isMissing(reply) ? null : contentOf(reply, 200);
   }
 
   async put(path: string, text: string, signal?: AbortSignal): Promise<void> {
     const reply = await this.http.send(this.url(path), "PUT", text, signal);
     if (reply.status === 405) throw new WebDavError(DAV_WRITE_REFUSED);
     accepted(reply, [200, 201, 204]);
+    // The page tells what the server has done, or it asks for a login. Only a read shows which.
+    if (isWebPage(reply) && (await this.get(path, signal)) !== text) {
+      throw new WebDavError(DAV_WEB_PAGE);
+    }
   }
 
   async remove(path: string, signal?: AbortSignal): Promise<void> {
@@ -85,9 +89,10 @@ export class WebDavSyncTransport implements SyncTransport {
       if (seenBefore(requested, page.href)) throw new Error("网盘分页重复，未使用不完整目录。");
       const reply = await this.http.send(page, "PROPFIND", PROPFIND_BODY, signal);
       if (isMissing(reply)) return [];
-      const next = nextPage(accepted(reply, [207]), page);
+      const content = contentOf(reply, 207);
+      const next = nextPage(reply, page);
       // A full last page is refused anyway, so a huge one isn't parsed to its end.
-      const found = parseDavNames(reply.content, page, next ? Infinity : FULL_PAGE);
+      const found = parseDavNames(content, page, next ? Infinity : FULL_PAGE);
       for (const name of found) names.add(name);
       if (next === null) {
         if (found.length >= FULL_PAGE) throw new Error("网盘目录可能被截断，未使用不完整列表。");
@@ -144,13 +149,17 @@ function isMissing({ status, content }: DavReply): boolean {
   return status === 404 || (status === 409 && content.includes("AncestorsNotFound"));
 }
 
-function accepted(reply: DavReply, statuses: readonly number[]): DavReply {
-  if (isWebPage(reply)) throw new WebDavError(DAV_WEB_PAGE);
+function accepted(reply: DavReply, statuses: readonly number[]): void {
   if (!statuses.includes(reply.status)) throw davReplyError(reply);
-  return reply;
 }
 
-/** What sync stores is JSON, and WebDAV servers answer a write with 201 or 204. */
+function contentOf(reply: DavReply, status: number): string {
+  if (isWebPage(reply)) throw new WebDavError(DAV_WEB_PAGE);
+  accepted(reply, [status]);
+  return reply.content;
+}
+
+/** What sync stores is JSON. */
 function isWebPage({ status, content }: DavReply): boolean {
   const start = status === 200 ? content.slice(0, 1000) : "";
   return /^\s*</.test(start) && /<(?:!doctype\s+)?html\b/i.test(start);
