@@ -144,7 +144,13 @@ function applyValues(
 
 function withBeatsAdjusted(index: LongWorkspaceIndex, { kind, id }: LongTarget) {
   if (kind === "beat") return withThreadStatuses(index);
-  return kind === "placement" ? withBeatsOfPlacement(index, id) : index;
+  if (kind === "event") return withBeatsOfEvent(index, id, ({ eventId }) => eventId === id);
+  if (kind !== "placement") return index;
+  const placement = findLongObject(index, "placement", id);
+  // A beat that names a placement can name no event but that one's.
+  const isPlaced = (beat: LongForeshadowingBeat) =>
+    beat.placementId === id && beat.eventId !== null;
+  return withBeatsOfEvent(index, placement?.eventId, isPlaced);
 }
 
 /** The type of a recorded beat decides how far its thread has come. */
@@ -156,17 +162,20 @@ function withThreadStatuses(index: LongWorkspaceIndex): LongWorkspaceIndex {
 }
 
 /**
- * A beat that names a placement can name no event but that one's. It leaves the volume and the plot
- * point that it was planned for when the new event is not told there.
+ * The beats get this event, and leave the volume and the plot point that they were planned for when it
+ * is not told there.
  */
-function withBeatsOfPlacement(index: LongWorkspaceIndex, placementId: string): LongWorkspaceIndex {
+function withBeatsOfEvent(
+  index: LongWorkspaceIndex,
+  eventId: string | undefined,
+  isOfEvent: (beat: LongForeshadowingBeat) => boolean,
+): LongWorkspaceIndex {
   const { plot } = index;
-  const placement = findLongObject(index, "placement", placementId);
-  const event = plot.storyEvents.find(({ id }) => id === placement?.eventId);
+  const event = plot.storyEvents.find(({ id }) => id === eventId);
   if (!event) return index; // refused by the index's rules
   const arcs = plot.arcs.filter(({ id }) => event.arcIds.includes(id));
   const follow = (beat: LongForeshadowingBeat) => {
-    if (beat.placementId !== placementId || beat.eventId === null) return beat;
+    if (!isOfEvent(beat)) return beat;
     const isInVolume = arcs.some(({ volumeId }) => volumeId === beat.volumeId);
     const isOnArc = arcs.some(({ id }) => id === beat.arcId);
     return withValues(beat, {

@@ -225,15 +225,18 @@ test("a beat follows its placement to another event, as far as its plans allow",
     beat(3, { placementId: "placement_5" }),
   ];
   const plot = { ...small.plot, foreshadowing: thread ? [{ ...thread, beats }] : [] };
-  const moved = (eventId: string) => {
-    const edit = longMetaEdit(objectTarget("placement", "placement_5"), { event_id: eventId });
-    return plan(edit, { ...small, plot }).resultIndex.plot.foreshadowing[0]?.beats;
-  };
+  const beatsAfter = (...edit: Parameters<typeof longMetaEdit>) =>
+    plan(longMetaEdit(...edit), { ...small, plot }).resultIndex.plot.foreshadowing[0]?.beats;
+  const moved = (eventId: string) =>
+    beatsAfter(objectTarget("placement", "placement_5"), { event_id: eventId });
   const others = beats.slice(1);
   expect(moved("event_4")).toEqual([{ ...beats[0], eventId: "event_4" }, ...others]);
   expect(moved("event_1")).toEqual([{ ...beats[0], eventId: "event_1", arcId: null }, ...others]);
   const elsewhere = { eventId: "event_7", volumeId: null, arcId: null };
   expect(moved("event_7")).toEqual([{ ...beats[0], ...elsewhere }, ...others]);
+  // The event itself can leave the plot point as well.
+  const retold = beatsAfter(objectTarget("event", "event_5"), { arc_ids: ["arc_1"] });
+  expect(retold).toEqual([{ ...beats[0], arcId: null }, ...others]);
 });
 
 describe("a metadata change", () => {
