@@ -118,6 +118,10 @@ export class AgentStatePortAdapter implements AgentStatePort {
     const { proposal } = await this.storage.transactions.commitPrepared(projectId, () =>
       buildUndoIntent(this.options, applied, waiting),
     );
+    // Brings the index up to date, which a sync trusts: nothing else changes a settled proposal.
+    await this.storage.proposals
+      .select(workspaceType, projectId, ({ id }) => id === proposal.id)
+      .catch(() => {}); // the next start of this session does the same
     return proposal;
   }
 
