@@ -150,7 +150,7 @@ export async function foundOn(device: Platform) {
 /** The files left by an unfinished change, and those that a start set aside as corrupt. */
 async function leftoversIn(backend: FileTreeBackend, folder: string): Promise<readonly string[]> {
   const found = (await backend.listStrict(folder)).map(({ name, path, kind }) => {
-    if (/\/long\/.+\/.+\/.+\.tmp-/.test(path)) return []; // these are swept when the app is idle
+    if (/\/(long\/.+\/.+|conversation-data)\/.+\.tmp-/.test(path)) return []; // these are swept when the app is idle
     if (/\.(creating|deleting|tmp|corrupt)-|intent\.json|staged/.test(name)) return [path];
     return kind === "directory" ? leftoversIn(backend, path) : [];
   });

@@ -1,5 +1,6 @@
 import { workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
 import { PROJECT_PREFIX } from "@/domain/core/workspace-records";
+import { CONVERSATION_DATA_DIRECTORY } from "@/storage/conversations/layout";
 import {
   assertFileTreeEntry,
   type FileTreeBackend,
@@ -76,7 +77,7 @@ export async function cleanupWorkspaceStorage(backend: FileTreeBackend): Promise
       if (isCorruptBackup(name)) continue;
       if (kind === "file") {
         if (isAtomicTemp(name)) await remove(path);
-      } else if (queueKey !== undefined && depth === IMMEDIATE_DEPTH) {
+      } else if (queueKey !== undefined && (depth === IMMEDIATE_DEPTH || isLarge(name))) {
         deferred.push({ queueKey, path });
       } else {
         await cleanFolder(path, queueKey, depth + 1);
@@ -118,6 +119,11 @@ export async function sweepTempDirectory(
     else if (isAtomicTemp(name)) await backend.delete(path).catch(() => {});
   }
   return subfolders;
+}
+
+/** A work's chats have a file for each message: after a year, more than all others together. */
+function isLarge(folder: string): boolean {
+  return folder === CONVERSATION_DATA_DIRECTORY;
 }
 
 function isAtomicTemp(name: string): boolean {
