@@ -5,9 +5,11 @@ import {
 } from "@/domain/workspace/project-summaries";
 import type { Platform } from "@/platform/platform";
 import { BookProjectRepository } from "@/storage/books/repository";
+import { GarbageSweeps } from "@/storage/conversations/garbage-sweeps";
 import { ProjectConversationRepository } from "@/storage/conversations/repository";
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import { DeviceFileTreeBackend } from "@/storage/files/backend/device-file-tree-backend";
+import { workspaceBaseName, workspaceParentPath } from "@/storage/files/backend/file-tree-paths";
 import { WorkspaceStartupCleanup } from "@/storage/files/cleanup/startup-cleanup";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
@@ -47,11 +49,14 @@ import { WorkspaceSessionRecovery } from "@/storage/workspace/session-recovery";
 import { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
 import type { MarkStartup } from "./startup/diagnostics";
 
+/** By then the start is over, and the author reads or writes. */
+const GARBAGE_DELAY_MS = 10_000;
+
 export type AppStorage = ReturnType<typeof composeStorage>;
 
 interface StorageHooks {
-  /** Runs a step of the start-up cleanup later, when the author is not kept waiting by it. */
-  scheduleIdleWork(step: () => void): void;
+  /** Runs a step of a cleanup later, when the author is not kept waiting by it. */
+  scheduleIdleWork(step: () => void, delayMs?: number): void;
   readonly markStartup: MarkStartup;
 }
 
@@ -86,7 +91,22 @@ export function composeStorage(
   const books = new BookProjectRepository(files);
   const transactions = new LongProjectTransactions(files);
   const longProjects = new LongProjectRepository({ ...files, transactions });
-  const conversations = new ProjectConversationRepository(files);
+  const sweeps = new GarbageSweeps({
+    // Every operation on a library holds the catalog's lock.
+    withLock: (path, task) =>
+      queue.enqueue(keys.catalogQueueKey, () =>
+        queue.enqueue(workspaceBaseName(workspaceParentPath(path)), task),
+      ),
+    idle: (kind) =>
+      new Promise((resolve) =>
+        scheduleIdleWork(resolve, kind === "first" ? GARBAGE_DELAY_MS : undefined),
+      ),
+  });
+  const conversations = new ProjectConversationRepository({
+    ...files,
+    digests: device.digests,
+    sweeps,
+  });
   const catalogLibraries = new CatalogProjectRepository({ ...files, syncBlock });
   const registries = new RegistryRepository({
     ...files,

@@ -68,6 +68,7 @@ export function composeSync(
     backend,
     queue,
     conversations,
+    proposals: storage.agent.proposals,
     workspace: deviceSyncWorkspace,
   });
   const conversationSync = createConversationSync({

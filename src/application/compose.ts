@@ -24,7 +24,7 @@ export function composeApp(platform: Platform): AppStore {
   const { clock, random, clipboard, configuration, lifecycle } = platform;
   const markStartup = createStartupDiagnostics(configuration, clock);
   const storage = composeStorage(platform, {
-    scheduleIdleWork: (step) => setTimeout(step, IDLE_WORK_DELAY_MS),
+    scheduleIdleWork: (step, delayMs = IDLE_WORK_DELAY_MS) => setTimeout(step, delayMs),
     markStartup,
   });
   const store = createAppStore({

@@ -68,6 +68,32 @@ describe.each(Object.entries(DAMAGES))("a chat of which one file was %s", (_, da
   });
 });
 
+test("an earlier chat that is damaged costs only itself, and can be deleted", async () => {
+  const first = await startAgentApp();
+  first.server.reply("好。", "好。");
+  doneValue(await first.state.sendPrompt("旧话"));
+  const { activeSessionId: old } = first.state.conversation;
+  doneValue(await first.state.startNewConversation());
+  doneValue(await first.state.sendPrompt("新话"));
+  const emptied: Damage = (text) => (text.includes("旧话") ? "" : text);
+  await damageFiles(first.disk, /conversation-data\//, emptied);
+
+  const app = await first.restart();
+  expect(app.state).toMatchObject({ isConversationUnreadable: false, lastError: null });
+  const message = "这个对话的记录已损坏或暂时无法读取，原始记录已保留，其他对话不受影响。";
+  await expect(app.state.readConversationExcerpt(old)).rejects.toThrow(message);
+  expect(await app.state.selectConversation(old)).toMatchObject({ error: { message } });
+  app.server.reply("好的。");
+  doneValue(await app.state.sendPrompt("接着"));
+  const { messages, history } = (await app.restart()).state.conversation;
+  expect(messages.map(({ content }) => content)).toEqual(["新话", "好。", "接着", "好的。"]);
+  expect(history.map(({ id }) => id)).toEqual([old]);
+
+  const last = await app.restart();
+  doneValue(await last.state.deleteConversation(old));
+  expect((await last.restart()).state.conversation.history).toEqual([]);
+});
+
 test.each([
   ["approveAgentProposal", "applied"],
   ["rejectAgentProposal", "rejected"],

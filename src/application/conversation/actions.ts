@@ -9,13 +9,18 @@ import type {
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import { WEB_SEARCH_UNAVAILABLE_HINT } from "@/application/web-search/state";
-import type { Conversation } from "@/domain/conversation/conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  isUnread,
+} from "@/domain/conversation/conversation";
 import { withWholeContent } from "@/domain/conversation/replies/steps";
 import {
   beginConversationSession,
   deleteConversationSession,
   selectConversationSession,
   setConversationWebSearch,
+  withReadSession,
 } from "@/domain/conversation/sessions";
 import { toAppError } from "@/domain/core/app-error";
 import { selectAvailableModelId } from "@/domain/models/settings";
@@ -28,6 +33,8 @@ import {
 } from "./open-chat";
 
 export interface ConversationActions {
+  /** What the history shows of an earlier session. It fails when that can't be read. */
+  readConversationExcerpt(sessionId: string): Promise<ConversationSession | null>;
   startNewConversation(): Promise<Outcome>;
   selectConversation(sessionId: string): Promise<Outcome>;
   deleteConversation(sessionId: string): Promise<Outcome>;
@@ -124,7 +131,20 @@ export function createSessionActions({
     });
   }
 
+  /** The shown conversation; null when it has changed while the session was read. */
+  async function withSessionRead(sessionId: string): Promise<Conversation | null> {
+    const { history } = conversations.shown.conversation;
+    const unread = history.filter(isUnread).find(({ id }) => id === sessionId);
+    if (unread === undefined) return conversations.shown.conversation;
+    const session = await conversations.readSession(sessionId, "whole");
+    const { conversation } = conversations.shown;
+    if (!conversation.history.includes(unread)) return null;
+    return session ? withReadSession(conversation, session) : conversation;
+  }
+
   return {
+    readConversationExcerpt: (sessionId) => conversations.readSession(sessionId, "excerpt"),
+
     startNewConversation() {
       const { modelSettings } = get();
       const { conversation } = conversations.shown;
@@ -138,7 +158,13 @@ export function createSessionActions({
     async selectConversation(sessionId) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
       const { modelSettings } = get();
-      const { conversation } = conversations.shown;
+      let conversation: Conversation | null;
+      try {
+        conversation = await withSessionRead(sessionId);
+      } catch (failure) {
+        return gate.refuse(toAppError(failure));
+      }
+      if (conversation === null) return BUSY;
       const chosen = selectConversationSession(conversation, sessionId, now());
       if (chosen === null) return NO_SUCH_SESSION;
       if (chosen === conversation) return DONE;

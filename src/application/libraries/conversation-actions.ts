@@ -1,10 +1,12 @@
 import { createSessionActions } from "@/application/conversation/actions";
 import { createModelSelection } from "@/application/models/selection";
 import { BUSY, type Outcome } from "@/application/outcome";
+import type { ConversationSession } from "@/domain/conversation/conversation";
 import type { LibraryContext } from "./context";
 import { isLibraryOpen, openLibrarySelection } from "./state";
 
 export interface LibraryConversationActions {
+  readLibraryConversationExcerpt(sessionId: string): Promise<ConversationSession | null>;
   newLibraryConversation(): Promise<Outcome>;
   selectLibraryConversation(sessionId: string): Promise<Outcome>;
   deleteLibraryConversation(sessionId: string): Promise<Outcome>;
@@ -46,6 +48,7 @@ export function createLibraryConversationActions(
       isLibraryOpen(store.get()) ? action(...args) : BUSY;
 
   return {
+    readLibraryConversationExcerpt: sessions.readConversationExcerpt,
     newLibraryConversation: whileOpen(sessions.startNewConversation),
     selectLibraryConversation: whileOpen(sessions.selectConversation),
     deleteLibraryConversation: whileOpen(sessions.deleteConversation),

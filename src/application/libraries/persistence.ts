@@ -110,5 +110,9 @@ function libraryConversationSlot(
       if (open?.libraryId !== projectId) return;
       await libraries.saveConversation(open, conversation, writeOptions);
     },
+    async readSession(state, sessionId, part) {
+      const open = openLibrarySelection(state);
+      return open && libraries.readSession(open, sessionId, part);
+    },
   };
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { textAttachment } from "@/domain/conversation/attachments/attachments";
+import { isRead } from "@/domain/conversation/conversation";
 import { MemoryDisk } from "@/platform/memory/files";
 import type { Platform } from "@/platform/platform";
 import {
@@ -16,6 +17,7 @@ import {
   startAgentApp,
   toolCall,
 } from "../../../tests/support/apps/agent";
+import { required } from "../../../tests/support/required";
 
 const contents = (app: AgentApp) => app.state.conversation.messages.map(({ content }) => content);
 const failure = (message: string) => ({ status: "failed", error: { message } });
@@ -240,7 +242,8 @@ describe("editing a sent prompt", () => {
     const restarted = await app.restart();
     expect(contents(restarted)).toEqual(["一", "一答", "二改", "新答"]);
     expect(restarted.state.conversation.messages[2]?.attachments).toEqual([file]);
-    expect(restarted.state.conversation.history).toEqual(history);
+    await restarted.state.selectConversation(required(history[0]).id);
+    expect(restarted.state.conversation.messages).toEqual(required(history.find(isRead)).messages);
   });
 
   test("waits until the conversation's proposals are settled", async () => {

@@ -38,7 +38,10 @@ beforeEach(() => {
     store,
     workspaceConversationSlot({
       root: { saveConversation: write },
-      documents: { saveConversation: (_, conversation) => write(conversation) },
+      documents: {
+        saveConversation: (_, conversation) => write(conversation),
+        readSession: async () => null,
+      },
     }),
   );
 });

@@ -1,6 +1,7 @@
 import type { AppState, StoreAccess } from "@/application/state";
-import type { Conversation } from "@/domain/conversation/conversation";
+import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import type { SessionPart } from "@/domain/conversation/sessions";
 import { type AppError, toAppError } from "@/domain/core/app-error";
 import { createPersistenceSchedule } from "./persistence-schedule";
 
@@ -30,6 +31,12 @@ export interface ConversationSlot {
   /** The change of the state that puts another conversation in its place. */
   showing(state: AppState, conversation: Conversation): Partial<AppState>;
   write(item: ConversationSaveItem): Promise<void>;
+  /** An earlier session of what is open, as it is on disk. */
+  readSession(
+    state: AppState,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | null>;
 }
 
 /**
@@ -62,6 +69,11 @@ export class ConversationPersistence {
   captureConversation(): ConversationSaveItem {
     const { projectId, conversation } = this.shown;
     return { projectId, conversation, epoch: this.epochOf(projectId) };
+  }
+
+  /** An earlier session of the shown conversation; null when there is none on disk. */
+  readSession(sessionId: string, part: SessionPart): Promise<ConversationSession | null> {
+    return this.slot.readSession(this.store.get(), sessionId, part);
   }
 
   /** Puts a conversation into the store, without saving it. */

@@ -18,7 +18,7 @@ type WorkspaceStorage = Pick<QuillmereService, "root" | "documents" | "textJourn
 
 interface ConversationStorage {
   readonly root: Pick<QuillmereService["root"], "saveConversation">;
-  readonly documents: Pick<QuillmereService["documents"], "saveConversation">;
+  readonly documents: Pick<QuillmereService["documents"], "saveConversation" | "readSession">;
 }
 
 export function createWorkspacePersistenceCoordinator(
@@ -69,5 +69,8 @@ export function workspaceConversationSlot(storage: ConversationStorage): Convers
       projectId === null
         ? storage.root.saveConversation(conversation, writeOptions)
         : storage.documents.saveConversation(projectId, conversation, writeOptions),
+    // Without a work, all sessions are read from the beginning.
+    readSession: async ({ activeDocument }, sessionId, part) =>
+      activeDocument && storage.documents.readSession(activeDocument, sessionId, part),
   };
 }

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test } from "vitest";
 import { allConversationMessages } from "@/domain/conversation/sessions";
+import { projectAgentProposals } from "@/domain/proposals/state";
 import { doneValue } from "../../../tests/support/apps/outcome";
-import { DAMAGES, damageFiles } from "../../../tests/support/disk/damage";
+import { DAMAGES, damageFiles, gone } from "../../../tests/support/disk/damage";
 import { modelConfig } from "../../../tests/support/models/configs";
 import { rewriteOpenSection } from "../../../tests/support/models/section-edits";
 import { startModelServer } from "../../../tests/support/models/server";
@@ -34,7 +35,18 @@ test("an agent's reply reaches the other app, and outlives a restore and an init
     for (const app of [a, b]) expect(textsOf(app)).toEqual(["写开头", "写好了。"]);
   }
   await syncBoth();
-  expect(messagesOf(b)[1]?.remote).toMatchObject({ device: "甲", proposals: [{ additions: 1 }] });
+  const seen = () => messagesOf(b)[1]?.remote?.proposals;
+  expect(seen()).toMatchObject([{ additions: 1, status: "accepted" }]);
+
+  // Of an earlier conversation, nothing has changed but what became of its proposal.
+  const { agentProposalState, conversation, activeDocument } = a.state;
+  const work = required(activeDocument).projectId;
+  const { id, revision } = required(projectAgentProposals(agentProposalState, work)[0]);
+  doneValue(await a.state.discardAgentProposal({ proposalId: id, proposalRevision: revision }));
+  doneValue(await a.state.startNewConversation());
+  for (const app of [a, b]) await app.sync();
+  expect(seen()).toMatchObject([{ status: "discarded" }]);
+  doneValue(await a.state.selectConversation(conversation.activeSessionId));
 
   const opened = required(b.state.activeDocument);
   doneValue(await b.state.deleteWorkspaceProject(opened.projectId, "short"));
@@ -52,7 +64,10 @@ test("an agent's reply reaches the other app, and outlives a restore and an init
   expect(messagesOf(a)[1]?.proposalIds).toHaveLength(1);
 });
 
-test("a damaged chat is deleted nowhere, and comes back once it was set aside", async () => {
+test.each([
+  ["emptied", DAMAGES.emptied],
+  ["gone", gone],
+])("a chat whose file is %s is deleted nowhere, and comes back", async (_, damage) => {
   const { server, a: first, b } = await startSyncApps();
   await first.write("short", "雨夜", "");
   const { conversation, activeDocument } = first.state;
@@ -72,7 +87,7 @@ test("a damaged chat is deleted nowhere, and comes back once it was set aside", 
   await syncAll(first, b, first, b);
   expect(textsOf(b)).toEqual(["写开头"]);
 
-  await damageFiles(first.device.disk, /books\/.*\/conversation\.json$/, DAMAGES.emptied);
+  await damageFiles(first.device.disk, /books\/.*\/conversation\.json$/, damage);
   const a = await new SyncApp(server, first.device.restarted()).start();
   expect(a.state.isConversationUnreadable).toBe(true);
   await syncAll(a, b);

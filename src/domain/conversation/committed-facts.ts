@@ -1,20 +1,24 @@
 import { sameEntries } from "@/domain/core/lists/in-order";
 import { type AgentMessageTarget, type ChatMessage, capProposals } from "./chat-message";
-import type { Conversation } from "./conversation";
+import { type Conversation, isRead, isUnread } from "./conversation";
 
 /**
  * Merges into a conversation that is about to be saved what transactions stored meanwhile: proposal
- * ids, run records and messages. Sessions that it no longer has stay deleted.
+ * ids, run records and messages. Sessions that it no longer has stay deleted. Those that it has read must
+ * be read in the stored one too.
  */
 export function mergeConversationCommittedFacts(
   incoming: Conversation,
   stored: Conversation,
 ): Conversation {
-  const storedMessages = new Map(stored.history.map(({ id, messages }) => [id, messages]));
+  const storedMessages = new Map(
+    stored.history.filter(isRead).map(({ id, messages }) => [id, messages]),
+  );
   storedMessages.set(stored.activeSessionId, stored.messages);
 
   const messages = merged(incoming.messages, storedMessages.get(incoming.activeSessionId));
   const history = incoming.history.map((session) => {
+    if (isUnread(session)) return session;
     const all = merged(session.messages, storedMessages.get(session.id));
     return all === session.messages ? session : { ...session, messages: all };
   });

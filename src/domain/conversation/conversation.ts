@@ -44,7 +44,32 @@ export const conversationSchema = v.pipe(
     }
   }),
 );
-export type Conversation = RecordOf<typeof conversationSchema>;
+/** A conversation with all its messages, as an older file or an import has it. */
+export type WholeConversation = RecordOf<typeof conversationSchema>;
+
+/**
+ * An earlier session that was not read from the disk: a work collects thousands of messages. Saving
+ * the conversation leaves it as it is stored.
+ */
+export interface UnreadSession {
+  readonly id: string;
+  readonly isUnread: true;
+}
+
+export type EarlierSession = ConversationSession | UnreadSession;
+
+export interface Conversation extends Omit<WholeConversation, "history"> {
+  /** The newest first. */
+  readonly history: readonly EarlierSession[];
+}
+
+export function isUnread(session: EarlierSession): session is UnreadSession {
+  return "isUnread" in session;
+}
+
+export function isRead(session: EarlierSession): session is ConversationSession {
+  return !isUnread(session);
+}
 
 export function createEmptyConversation(
   createdAt = new Date().toISOString(),

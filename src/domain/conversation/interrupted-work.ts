@@ -1,7 +1,7 @@
 import type { AppError } from "@/domain/core/app-error";
 import type { ChatMessage } from "./chat-message";
 import type { ChatContextCompaction } from "./compaction/context-compaction";
-import type { Conversation } from "./conversation";
+import { type Conversation, type ConversationSession, isRead } from "./conversation";
 import { finalizeResponseContent } from "./replies/steps";
 
 const INTERRUPTED_CONTEXT_COMPACTION_MESSAGE = "运行中断，上下文压缩未完成。";
@@ -11,10 +11,11 @@ const INTERRUPTED: AppError = {
   message: "上次执行已中断，已保存的内容已保留。你可以重新发送任务。",
 };
 
-/** Whether a kill now would leave a reply or a compaction unfinished. */
+/** Whether a kill now would leave a reply or a compaction unfinished. Only what was read can grow. */
 export function hasUnfinishedWork({ messages, history }: Conversation): boolean {
   return (
-    messages.some(isUnfinished) || history.some((session) => session.messages.some(isUnfinished))
+    messages.some(isUnfinished) ||
+    history.some((session) => isRead(session) && session.messages.some(isUnfinished))
   );
 }
 
@@ -30,12 +31,18 @@ export function normalizeInterruptedConversation(
     ...conversation,
     messages: conversation.messages.map(settled),
     history: conversation.history.map((session) =>
-      session.messages.some(isUnfinished)
-        ? { ...session, messages: session.messages.map(settled), updatedAt }
-        : session,
+      isRead(session) ? normalizeInterruptedSession(session, updatedAt) : session,
     ),
     updatedAt,
   };
+}
+
+export function normalizeInterruptedSession(
+  session: ConversationSession,
+  updatedAt: string,
+): ConversationSession {
+  if (!session.messages.some(isUnfinished)) return session;
+  return { ...session, messages: session.messages.map(settled), updatedAt };
 }
 
 /** A compaction that never ended has failed. */

@@ -2,7 +2,11 @@ import * as v from "valibot";
 import { nonEmptyTextSchema } from "@/domain/core/field-schemas";
 import { parse, parseStored, type Schema } from "@/domain/core/schema";
 import { chatMessageSchema, legacyChatMessageSchema } from "./chat-message";
-import { CONVERSATION_SCHEMA_VERSION, type Conversation, conversationSchema } from "./conversation";
+import {
+  CONVERSATION_SCHEMA_VERSION,
+  conversationSchema,
+  type WholeConversation,
+} from "./conversation";
 
 export const legacyConversationV3Schema = v.strictObject({
   schemaVersion: v.literal(3),
@@ -25,7 +29,7 @@ export const legacyConversationSchema = v.strictObject({
 });
 
 /** Migrates a stored conversation of any version to the current one. */
-export function migrateStoredConversation(stored: unknown): Conversation {
+export function migrateStoredConversation(stored: unknown): WholeConversation {
   return parseStored(
     [
       conversationSchema,
@@ -44,7 +48,7 @@ interface SessionlessConversation {
 }
 
 /** Before sessions, a work had a single conversation: it becomes the open session. */
-function withSession(schema: Schema<SessionlessConversation>): Schema<Conversation> {
+function withSession(schema: Schema<SessionlessConversation>): Schema<WholeConversation> {
   return v.pipe(
     schema,
     v.transform(({ selectedModelId = "", messages, updatedAt }) =>

@@ -28,9 +28,9 @@ export function applyConversationRewrite(
   stored: Conversation,
   rewrite: ConversationRewrite,
 ): Conversation {
-  const next = parse(conversationSchema, written);
-  const before = parse(conversationSchema, stored);
-  const expected = parse(conversationSchema, rewrite.expected);
+  const next = withoutHistory(written);
+  const before = withoutHistory(stored);
+  const expected = withoutHistory(rewrite.expected);
   const at = expected.messages.findIndex(({ id }) => id === rewrite.messageId);
   const storedIds = new Set(before.messages.map(({ id }) => id));
   const added = next.messages.slice(at);
@@ -45,7 +45,12 @@ export function applyConversationRewrite(
   if (!isMeant) {
     throw new QuillmereError("storage", "会话已变化，未清除任何历史，请重新打开后重试。");
   }
-  return { ...next, history: before.history };
+  return { ...next, history: stored.history };
+}
+
+/** Only the open session can be rewritten. */
+function withoutHistory(conversation: Conversation): Conversation {
+  return parse(conversationSchema, { ...conversation, history: [] });
 }
 
 function isAlike(a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean {

@@ -1,6 +1,12 @@
 import { type ModelSettings, selectAvailableModelId } from "@/domain/models/settings";
 import type { ChatMessage } from "./chat-message";
-import type { Conversation, ConversationSession } from "./conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  type EarlierSession,
+  isRead,
+  isUnread,
+} from "./conversation";
 
 /** The active session in the shape of a history session. */
 export function activeConversationSession(conversation: Conversation): ConversationSession {
@@ -20,14 +26,31 @@ export function activeConversationSession(conversation: Conversation): Conversat
 export function conversationSessions(
   conversation: Conversation,
   includeEmptyActive = false,
-): readonly ConversationSession[] {
+): readonly EarlierSession[] {
   const showsActive = includeEmptyActive || conversation.messages.length > 0;
   const active = showsActive ? [activeConversationSession(conversation)] : [];
-  return [...active, ...conversation.history].sort(newestFirst);
+  return inOrder([...active, ...conversation.history]);
 }
 
+/** The messages of all sessions that were read. */
 export function allConversationMessages(conversation: Conversation): readonly ChatMessage[] {
-  return conversationSessions(conversation, true).flatMap(({ messages }) => messages);
+  return conversationSessions(conversation, true)
+    .filter(isRead)
+    .flatMap(({ messages }) => messages);
+}
+
+/** How much of an earlier session is read: all of it, or what the history shows. */
+export type SessionPart = "whole" | "excerpt";
+
+/** The conversation with a session that was read on demand. */
+export function withReadSession(
+  conversation: Conversation,
+  session: ConversationSession,
+): Conversation {
+  const history = conversation.history.map((other) =>
+    other.id === session.id && isUnread(other) ? session : other,
+  );
+  return { ...conversation, history };
 }
 
 /** Opens an empty session, with web search off. */
@@ -50,7 +73,7 @@ export function beginConversationSession(
   };
 }
 
-/** Null when there is no such session. */
+/** Null when there is no such session. It must have been read. */
 export function selectConversationSession(
   conversation: Conversation,
   sessionId: string,
@@ -58,7 +81,7 @@ export function selectConversationSession(
 ): Conversation | null {
   if (sessionId === conversation.activeSessionId) return conversation;
   const chosen = conversation.history.find(({ id }) => id === sessionId);
-  if (chosen === undefined) return null;
+  if (chosen === undefined || isUnread(chosen)) return null;
   const { id, createdAt, ...session } = chosen;
   const { agentTeamMode: _, webSearchEnabled: __, ...others } = conversation;
   const earlier = [...conversation.history, activeConversationSession(conversation)];
@@ -122,18 +145,30 @@ export function withAvailableSelectedModel(
 
 /** The non-empty history sessions, without duplicates and without the one being opened. */
 function historyOf(
-  sessions: readonly ConversationSession[],
+  sessions: readonly EarlierSession[],
   openedId: string,
-): readonly ConversationSession[] {
-  const byId = new Map<string, ConversationSession>();
+): readonly EarlierSession[] {
+  const byId = new Map<string, EarlierSession>();
   for (const session of sessions) {
-    if (session.messages.length > 0 && !byId.has(session.id)) byId.set(session.id, session);
+    const isEmpty = isRead(session) && session.messages.length === 0;
+    if (!isEmpty && !byId.has(session.id)) byId.set(session.id, session);
   }
   byId.delete(openedId);
-  return [...byId.values()].sort(newestFirst);
+  return inOrder([...byId.values()]);
 }
 
-export function newestFirst(a: ConversationSession, b: ConversationSession): number {
+/**
+ * The newest first. The unread ones are stored in this order already, and come after the others: a
+ * session is read when the author opens it.
+ */
+function inOrder(sessions: readonly EarlierSession[]): readonly EarlierSession[] {
+  return [...sessions.filter(isRead).sort(newestFirst), ...sessions.filter(isUnread)];
+}
+
+export function newestFirst(
+  a: Pick<ConversationSession, "id" | "updatedAt">,
+  b: Pick<ConversationSession, "id" | "updatedAt">,
+): number {
   // An invalid time gives NaN, and then the ids decide.
   return Date.parse(b.updatedAt) - Date.parse(a.updatedAt) || b.id.localeCompare(a.id);
 }

@@ -1,6 +1,11 @@
 import { isSettledLibraryProposal, type LibraryProposal } from "@/domain/catalog/library/proposal";
 import { type ChatMessage, capProposals } from "@/domain/conversation/chat-message";
-import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  isRead,
+  isUnread,
+} from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { type AgentProposal, isActiveProposalStatus } from "./proposal";
 
@@ -9,7 +14,7 @@ type ProposalOrigin = Pick<
   "assistantMessageId" | "runId" | "projectId" | "workspaceType"
 >;
 
-/** The reply that staged a proposal, in whichever session it is. */
+/** The reply that staged a proposal, if its session was read. */
 export function proposalAssistantMessage(
   conversation: Conversation,
   proposal: ProposalOrigin,
@@ -46,7 +51,7 @@ export function referenceProposalsInConversation(
     updatedAt,
     messages: messages.includes(message) ? replacedIn(messages) : messages,
     history: history.map((session) =>
-      session.messages.includes(message)
+      isRead(session) && session.messages.includes(message)
         ? { ...session, messages: replacedIn(session.messages), updatedAt }
         : session,
     ),
@@ -56,11 +61,12 @@ export function referenceProposalsInConversation(
 const RESTORED_REPLY =
   "原来的对话已损坏，这条回复的文字没有保留。它提出的修改还在，仍可以接受或拒绝。";
 
-/** The conversation with a reply for each undecided proposal whose own is gone. */
+/** A new conversation with a reply for each undecided proposal whose own is gone. */
 export function withRestoredReplies(
   conversation: Conversation,
   proposals: readonly AgentProposal[],
 ): Conversation {
+  if (conversation.history.some(isUnread)) return conversation; // it is not new, and may have them
   const known = new Set(allConversationMessages(conversation).map(({ id }) => id));
   const lost = proposals.filter(
     ({ status, assistantMessageId }) =>

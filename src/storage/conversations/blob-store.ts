@@ -1,7 +1,8 @@
 import { QuillmereError } from "@/domain/core/app-error";
 import { LruCache } from "@/domain/core/lru-cache";
 import { parse, safeParse } from "@/domain/core/schema";
-import { sha256Hex, utf8Encode } from "@/domain/core/sha256";
+import { sha256Hex, toHex, utf8Encode } from "@/domain/core/sha256";
+import type { Digests } from "@/platform/platform";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import {
@@ -29,6 +30,8 @@ export interface ConversationBlobStoreOptions {
   readonly directory: string;
   /** Shared by the stores of one workspace. */
   readonly digests?: NodeDigests;
+  /** Receives the hash of each node that is written where there was none. */
+  readonly created?: Set<string>;
 }
 
 /** Caches parsed nodes by path for one read of many texts. Nodes never change. */
@@ -54,12 +57,14 @@ export class ConversationBlobStore {
   private readonly writer: AtomicFileWriter;
   private readonly directory: string;
   private readonly digests: NodeDigests;
+  private readonly created: Set<string> | undefined;
 
   constructor(options: ConversationBlobStoreOptions) {
     this.backend = options.backend;
     this.writer = options.writer;
     this.directory = assertSafeWorkspacePath(options.directory);
     this.digests = options.digests ?? new NodeDigests();
+    this.created = options.created;
   }
 
   nodePath(reference: ConversationBlobReference): string {
@@ -139,8 +144,12 @@ export class ConversationBlobStore {
     if (stored.has(reference.hash)) return reference;
     if (!inPlace?.has(reference.hash)) {
       const path = this.nodePath(reference);
-      if (!(await this.backend.exists(path))) await this.writer.writeForRecord(path, text);
-      else if ((await this.backend.read(path)) !== text) throw new Error(`Damaged node: ${path}`);
+      if (!(await this.backend.exists(path))) {
+        this.created?.add(reference.hash);
+        await this.writer.writeForRecord(path, text);
+      } else if ((await this.backend.read(path)) !== text) {
+        throw new Error(`Damaged node: ${path}`);
+      }
     }
     stored.add(reference.hash);
     return reference;
@@ -180,7 +189,9 @@ export class ConversationBlobStore {
     const cached = cache?.get(path);
     if (cached) return cached;
     const text = await this.backend.read(path);
-    if (this.digests.of(text) !== reference.hash) throw new Error(`Damaged node: ${path}`);
+    if ((await this.digests.ofStored(text)) !== reference.hash) {
+      throw new Error(`Damaged node: ${path}`);
+    }
     const node = parse(conversationBlobNodeSchema, JSON.parse(text));
     cache?.put(path, node, text.length);
     return node;
@@ -191,21 +202,32 @@ export class ConversationBlobStore {
 export class NodeDigests {
   private readonly known = new LruCache<string>(2_097_152);
 
+  constructor(private readonly native?: Digests) {}
+
+  /** Of a text that was read. Script takes seconds on a phone for a long chat, the device doesn't. */
+  async ofStored(nodeText: string): Promise<string> {
+    const known = this.known.get(nodeText);
+    if (known !== undefined || this.native === undefined) return known ?? this.of(nodeText);
+    const digest = toHex(await this.native.sha256(nodeBytes(nodeText)));
+    this.known.put(nodeText, digest, nodeText.length + digest.length);
+    return digest;
+  }
+
   of(nodeText: string): string {
     const known = this.known.get(nodeText);
     if (known !== undefined) return known;
-    const digest = digestOf(nodeText);
+    const digest = sha256Hex(nodeBytes(nodeText));
     this.known.put(nodeText, digest, nodeText.length + digest.length);
     return digest;
   }
 }
 
-function digestOf(nodeText: string): string {
+function nodeBytes(nodeText: string): Uint8Array<ArrayBuffer> {
   // Checked first: encoding a huge damaged file would exhaust the memory.
   if (nodeText.length > CONVERSATION_BLOB_MAX_NODE_BYTES) throw new Error("The node is too large.");
   const bytes = utf8Encode(nodeText);
   if (bytes.length > CONVERSATION_BLOB_MAX_NODE_BYTES) throw new Error("The node is too large.");
-  return sha256Hex(bytes);
+  return bytes;
 }
 
 /** Cuts a text into pieces for the leaves, never between the two halves of a character. */

@@ -3,6 +3,8 @@ import {
   type Conversation,
   type ConversationSession,
   conversationSchema,
+  isUnread,
+  type UnreadSession,
 } from "@/domain/conversation/conversation";
 import { activeConversationSession } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
@@ -19,40 +21,68 @@ import {
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
 
-interface StoredSession extends Stored<ConversationSession> {
+/** In sessions and their messages: more than a work collects in some years. */
+const CACHED_HEADS = 50_000;
+
+interface ReadSession extends Stored<ConversationSession> {
   readonly messages: readonly StoredMessage[];
 }
 
+/** Which files it has is known only once it is read. */
+interface UnreadStoredSession {
+  readonly record: UnreadSession;
+  readonly reference: ConversationBlobReference;
+}
+
+export type StoredSession = ReadSession | UnreadStoredSession;
+
 export interface StoredConversation extends Stored<Conversation> {
-  /** The open session first. */
+  /** The open session first. It is always read. */
   readonly sessions: readonly StoredSession[];
+}
+
+/** Whether an earlier session is needed with its messages. */
+export type NeedsSession = (sessionId: string) => boolean;
+
+export function isReadSession(session: StoredSession): session is ReadSession {
+  return "messages" in session;
 }
 
 /** Encodes a conversation as an index, sessions and messages, and decodes it. */
 export class ConversationCodec {
   private readonly blobs: ConversationBlobStore;
   private readonly messages: ConversationMessageCodec;
-  private readonly known = new WeakMap<ConversationSession, StoredSession>();
+  private readonly known = new WeakMap<ConversationSession, ReadSession>();
+  /** By hash. Each prompt and each sync needs them all. */
+  private readonly heads = new LruCache<StoredConversationSession>(CACHED_HEADS);
 
   constructor(blobs: ConversationBlobStore) {
     this.blobs = blobs;
     this.messages = new ConversationMessageCodec(blobs);
   }
 
-  /** Writes only what differs from the stored conversation, whose files are known to exist. */
+  /**
+   * Writes only what differs from the stored conversation, whose files are known to exist. A session
+   * that is unread in the new one stays as it is stored; one that is no longer stored was deleted.
+   */
   async write(
     conversation: Conversation,
     published?: StoredConversation,
   ): Promise<StoredConversation> {
     const shell = shellOf(conversation);
     const publishedById = new Map(published?.sessions.map((stored) => [stored.record.id, stored]));
-    const sessions: StoredSession[] = [];
-    for (const session of [activeConversationSession(conversation), ...conversation.history]) {
-      sessions.push(await this.writeSession(session, publishedById.get(session.id)));
+    const active = await this.writeSession(
+      activeConversationSession(conversation),
+      publishedById.get(conversation.activeSessionId),
+    );
+    const history: StoredSession[] = [];
+    for (const session of conversation.history) {
+      const stored = publishedById.get(session.id);
+      if (!isUnread(session)) history.push(await this.writeSession(session, stored));
+      else if (stored) history.push(stored);
     }
-    const [active, ...history] = sessions;
-    if (active === undefined) throw unreadableConversation();
 
+    const sessions = [active, ...history];
     const index = parse(storedConversationIndexSchema, {
       schemaVersion: 1,
       activeSessionId: shell.activeSessionId,
@@ -69,19 +99,19 @@ export class ConversationCodec {
     return { record, reference, nodes, sessions };
   }
 
+  /** Reads the index and the open session. */
   async read(reference: ConversationBlobReference): Promise<StoredConversation> {
-    const cache = nodeCache();
     const nodes = new Set<string>();
-    const text = await this.blobs.read(reference, cache, nodes);
+    const text = await this.blobs.read(reference, undefined, nodes);
     const index = parse(storedConversationIndexSchema, JSON.parse(text));
-    const sessions: StoredSession[] = [];
-    for (const entry of index.sessions) {
-      sessions.push(sameId(entry.id, await this.readSession(entry.reference, cache)));
-    }
-    const records = sessions.map((session) => session.record);
-    const active = records.find(({ id }) => id === index.activeSessionId);
-    if (active === undefined) throw unreadableConversation();
-    const { id, createdAt, messages, ...switches } = active;
+    const entry = index.sessions.find(({ id }) => id === index.activeSessionId);
+    if (entry === undefined) throw unreadableConversation();
+    const active = await this.readSession(entry.id, entry.reference);
+    const history = index.sessions
+      .filter((other) => other !== entry)
+      .map(({ id, reference }) => ({ record: { id, isUnread: true } as const, reference }));
+
+    const { id, createdAt, messages, ...switches } = active.record;
     const shell = shellOf({
       schemaVersion: CONVERSATION_SCHEMA_VERSION,
       ...switches,
@@ -91,20 +121,78 @@ export class ConversationCodec {
       history: [],
       updatedAt: index.updatedAt,
     });
-    const history = records.filter((session) => session !== active);
-    return { record: { ...shell, messages, history }, reference, nodes, sessions };
+    const record = { ...shell, messages, history: history.map((session) => session.record) };
+    return { record, reference, nodes, sessions: [active, ...history] };
   }
 
+  /** The same conversation with these earlier sessions read too. */
+  async readMore(stored: StoredConversation, needs: NeedsSession): Promise<StoredConversation> {
+    const isMissing = (session: StoredSession): session is UnreadStoredSession =>
+      !isReadSession(session) && needs(session.record.id);
+    if (!stored.sessions.some(isMissing)) return stored;
+    const sessions: StoredSession[] = [];
+    for (const session of stored.sessions) {
+      const { record, reference } = session;
+      sessions.push(isMissing(session) ? await this.readSession(record.id, reference) : session);
+    }
+    const history = sessions.slice(1).map((session) => session.record);
+    return { ...stored, record: { ...stored.record, history }, sessions };
+  }
+
+  /** A whole session. It is left to the caller, since all of a work's take much memory. */
+  async readWhole(session: StoredSession): Promise<ConversationSession> {
+    if (isReadSession(session)) return session.record;
+    return (await this.readSession(session.record.id, session.reference)).record;
+  }
+
+  /** A session with the ids of its messages only. */
+  async readHead({ reference }: StoredSession): Promise<StoredConversationSession> {
+    const known = this.heads.get(reference.hash);
+    if (known !== undefined) return known;
+    const text = await this.blobs.read(reference);
+    const head = parse(storedConversationSessionSchema, JSON.parse(text));
+    this.heads.put(reference.hash, head, 1 + head.messages.length);
+    return head;
+  }
+
+  /** A session with its first prompt and the last message that says something. */
+  async readExcerpt(session: StoredSession): Promise<ConversationSession> {
+    const head = await this.readHead(session);
+    const messages: StoredMessage[] = [];
+    for (const { reference } of head.messages) {
+      messages.push(await this.messages.read(reference));
+      if (messages.at(-1)?.record.role === "user") break;
+    }
+    for (const { reference } of head.messages.slice(messages.length).reverse()) {
+      const message = await this.messages.read(reference);
+      if (message.record.content.trim() === "") continue;
+      messages.push(message);
+      break;
+    }
+    return sessionOf(head, messages);
+  }
+
+  /** The names of all files that a session needs, without keeping what they hold. */
+  async nodesOfSession(reference: ConversationBlobReference): Promise<ReadonlySet<string>> {
+    const nodes = new Set<string>();
+    const text = await this.blobs.read(reference, undefined, nodes);
+    const { messages } = parse(storedConversationSessionSchema, JSON.parse(text));
+    for (const message of messages) await this.messages.addNodes(message.reference, nodes);
+    return nodes;
+  }
+
+  /** `published` is the stored conversation's entry for the session. */
   private async writeSession(
     session: ConversationSession,
     published?: StoredSession,
-  ): Promise<StoredSession> {
+  ): Promise<ReadSession> {
     const known = this.known.get(session);
     if (known !== undefined && known.reference.hash === published?.reference.hash) return known;
 
+    const base = published && isReadSession(published) ? published : undefined;
     const messages: StoredMessage[] = [];
     for (const [at, message] of session.messages.entries()) {
-      messages.push(await this.messages.write(message, published?.messages[at]));
+      messages.push(await this.messages.write(message, base?.messages[at]));
     }
     // The messages are already validated; only the other fields are checked.
     const shell = parse(storedConversationSessionSchema, {
@@ -115,7 +203,7 @@ export class ConversationCodec {
     const entries = messages.map(({ record: { id }, reference }) => ({ id, reference }));
     const text = JSON.stringify({ ...shell, messages: entries });
     const nodes = new Set<string>();
-    const reference = await this.blobs.put(text, nodes, published?.nodes);
+    const reference = await this.blobs.put(text, nodes, base?.nodes);
     return this.addToCache(
       { record: sessionOf(shell, messages), reference, nodes, messages },
       session,
@@ -123,9 +211,10 @@ export class ConversationCodec {
   }
 
   private async readSession(
+    id: string,
     reference: ConversationBlobReference,
-    cache: BlobNodeCache,
-  ): Promise<StoredSession> {
+  ): Promise<ReadSession> {
+    const cache = nodeCache();
     const nodes = new Set<string>();
     const text = await this.blobs.read(reference, cache, nodes);
     const stored = parse(storedConversationSessionSchema, JSON.parse(text));
@@ -135,20 +224,22 @@ export class ConversationCodec {
         sameId(entry.id, await this.messages.read(entry.reference, cache)),
       ),
     );
-    return this.addToCache({ record: sessionOf(stored, messages), reference, nodes, messages });
+    const record = sessionOf(stored, messages);
+    return this.addToCache(sameId(id, { record, reference, nodes, messages }));
   }
 
-  private addToCache(stored: StoredSession, source = stored.record): StoredSession {
+  private addToCache(stored: ReadSession, source = stored.record): ReadSession {
     this.known.set(stored.record, stored);
     this.known.set(source, stored);
     return stored;
   }
 }
 
-/** The names of all files that a conversation needs. */
+/** The names of the files that a conversation needs, but for those of its unread sessions. */
 export function* nodesOf(conversation: StoredConversation): Iterable<string> {
   yield* conversation.nodes;
   for (const session of conversation.sessions) {
+    if (!isReadSession(session)) continue;
     yield* session.nodes;
     for (const message of session.messages) yield* message.nodes;
   }

@@ -1,8 +1,18 @@
-import type { Conversation } from "@/domain/conversation/conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  isRead,
+  isUnread,
+} from "@/domain/conversation/conversation";
 import { hasUnfinishedWork } from "@/domain/conversation/interrupted-work";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
-import { allConversationMessages } from "@/domain/conversation/sessions";
+import {
+  allConversationMessages,
+  conversationSessions,
+  type SessionPart,
+} from "@/domain/conversation/sessions";
 import { LruCache } from "@/domain/core/lru-cache";
+import type { Digests } from "@/platform/platform";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import {
   assertFileTreeEntry,
@@ -13,10 +23,19 @@ import {
   WORKSPACE_ROOT,
   workspaceParentPath,
 } from "@/storage/files/backend/file-tree-paths";
+import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { readValidatedJson } from "@/storage/files/validated-json";
 import { ConversationBlobStore, NodeDigests } from "./blob-store";
-import { ConversationCodec, nodesOf, type StoredConversation } from "./codec";
 import {
+  ConversationCodec,
+  isReadSession,
+  type NeedsSession,
+  nodesOf,
+  type StoredConversation,
+} from "./codec";
+import {
+  type ConversationBlobReference,
+  type ConversationFileManifest,
   type ConversationMaintenanceMarker,
   type ConversationMigrationArchive,
   conversationMaintenanceSchema,
@@ -24,11 +43,13 @@ import {
   manifestIn,
   manifestTextOf,
 } from "./files";
+import type { GarbageSweeps, SweptConversations, UnreadNodes } from "./garbage-sweeps";
 import {
   CONVERSATION_DATA_DIRECTORY,
   CONVERSATION_MAINTENANCE_FILE,
   CONVERSATION_MIGRATION_FILE,
 } from "./layout";
+import type { StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
 
 /** The cache's budget for opened conversations, in about UTF-16 units. */
@@ -41,83 +62,160 @@ export interface ConversationFile {
   readonly segmented: boolean;
 }
 
-export interface ConversationWriting {
-  /** Collects unreferenced blobs, once nothing in the conversation is running. */
-  readonly collectGarbage?: boolean;
-  /** Leaves that to a later collection. */
-  readonly maintenance?: boolean;
+export interface SessionListing {
+  readonly id: string;
+  /** Changes whenever the session does. */
+  readonly version: string;
+  readonly updatedAt: string;
+  readonly messageIds: readonly string[];
 }
 
-/** For a caller that runs the garbage collection itself, to get its warnings. */
-export const WITHOUT_COLLECTION: ConversationWriting = { collectGarbage: false, maintenance: true };
+export interface ConversationFileStoreOptions {
+  readonly backend: FileTreeBackend;
+  readonly writer: AtomicFileWriter;
+  /** Hashes what is read. */
+  readonly digests?: Digests;
+  /** Without it, what unread sessions may need is never deleted. */
+  readonly sweeps?: GarbageSweeps;
+}
 
 /**
  * Stores conversations as small blob files, so that a save writes only what has changed. The
  * conversation file names their index and is written last. Callers hold the conversation's lock.
+ *
+ * Earlier sessions are read only when they are needed. One that wasn't is kept as it is stored.
  */
-export class ConversationFileStore {
+export class ConversationFileStore implements SweptConversations {
   private readonly backend: FileTreeBackend;
   private readonly writer: AtomicFileWriter;
-  private readonly digests = new NodeDigests();
+  private readonly digests: NodeDigests;
   private readonly folders = new Map<string, ConversationFolder>();
   /** By path. An entry is valid while the manifest's text is unchanged. */
   private readonly cache = new LruCache<CachedConversation>(CACHE_BUDGET);
 
-  constructor(options: { backend: FileTreeBackend; writer: AtomicFileWriter }) {
+  constructor(private readonly options: ConversationFileStoreOptions) {
     this.backend = options.backend;
     this.writer = options.writer;
+    this.digests = new NodeDigests(options.digests);
   }
 
-  /** `text` is the file's content, if the caller has already read it. */
-  async read(path: string, text?: string): Promise<ConversationFile> {
+  /**
+   * `text` is the file's content, if the caller has already read it. Of the earlier sessions, those
+   * that are needed are read, and perhaps others.
+   */
+  async read(path: string, text?: string, needs = NO_SESSION): Promise<ConversationFile> {
     const raw = text ?? (await this.backend.read(path));
-    const stored = await this.open(path, raw);
+    const stored = await this.open(path, raw, needs);
     if (stored !== undefined) return { raw, conversation: stored.record, segmented: true };
     return { raw, conversation: migrateStoredConversation(JSON.parse(raw)), segmented: false };
+  }
+
+  /** One session, or only what the history shows of it. Undefined when there is none. */
+  async readSession(
+    path: string,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | undefined> {
+    const raw = await this.backend.read(path);
+    const stored = await this.open(path, raw);
+    const session = stored?.sessions.find(({ record }) => record.id === sessionId);
+    const { codec } = this.folder(path);
+    if (session) return part === "whole" ? codec.readWhole(session) : codec.readExcerpt(session);
+    const sessions = stored ? [] : conversationSessions((await this.read(path, raw)).conversation);
+    return sessions.filter(isRead).find(({ id }) => id === sessionId);
+  }
+
+  /**
+   * All sessions but an empty open one, without reading their messages. One that can't be read is listed
+   * without any.
+   */
+  async listSessions(path: string): Promise<readonly SessionListing[]> {
+    const raw = await this.backend.read(path);
+    const stored = await this.open(path, raw);
+    if (stored === undefined) {
+      const { conversation } = await this.read(path, raw);
+      return conversationSessions(conversation)
+        .filter(isRead)
+        .map((session) => listingOf(session, raw));
+    }
+    const { codec } = this.folder(path);
+    const [open, ...earlier] = stored.sessions;
+    const sessions = stored.record.messages.length > 0 && open ? [open, ...earlier] : earlier;
+    return mapConcurrently(sessions, async (session) => {
+      const { record, reference } = session;
+      const head = isReadSession(session)
+        ? session.record
+        : await codec.readHead(session).catch(() => undefined);
+      const unreadable = { id: record.id, updatedAt: LONG_AGO, messages: [] };
+      return listingOf(head ?? unreadable, reference.hash);
+    });
   }
 
   /**
    * Writes the blobs only. Writing `raw` to the conversation file then commits the conversation.
    */
   async prepare(path: string, conversation: Conversation): Promise<ConversationFile> {
-    const { raw, stored } = await this.writeBlobs(path, conversation, true);
+    const { raw, stored } = await this.writeBlobs(path, conversation);
     this.putInCache(path, { raw, stored });
     return { raw, conversation: stored.record, segmented: true };
   }
 
-  /** Gives the conversation as it is stored. */
-  async write(
-    path: string,
-    conversation: Conversation,
-    { collectGarbage = true, maintenance = false }: ConversationWriting = {},
-  ): Promise<Conversation> {
-    const written = await this.writeBlobs(path, conversation, collectGarbage || maintenance);
+  /** Gives the conversation as it is stored. The caller collects the garbage, to get its warnings. */
+  async write(path: string, conversation: Conversation): Promise<Conversation> {
+    const written = await this.writeBlobs(path, conversation);
     await this.writer.write(path, written.raw); // commit point
     this.putInCache(path, written);
-    if (collectGarbage) await this.collectGarbage(path);
     return written.stored.record;
   }
 
-  /** Deletes unreferenced blobs, and returns warnings for the author. */
+  /** Writes what `prepare` gave: the commit point. */
+  commit(path: string, { raw }: ConversationFile): Promise<void> {
+    return this.writer.write(path, raw);
+  }
+
+  /**
+   * Deletes unreferenced blobs, and returns warnings for the author. Those that unread sessions might
+   * need wait for a sweep.
+   */
   async collectGarbage(path: string): Promise<readonly string[]> {
-    const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
     try {
-      if (!(await this.backend.exists(marker))) return [];
-      // A transaction can have prepared blobs that no conversation names yet.
-      if (await this.hasPendingTransaction(path)) return [];
-      const raw = await this.backend.read(path);
-      const stored = await this.open(path, raw);
-      if (stored === undefined || hasUnfinishedWork(stored.record)) return [];
-      const folder = sibling(path, CONVERSATION_DATA_DIRECTORY);
-      const needed = new Set(await this.archivedNodes(path));
-      for (const hash of nodesOf(stored)) needed.add(joinWorkspacePath(folder, `${hash}.json`));
-      if ((await this.backend.read(path)) !== raw) return [];
-      await this.deleteOthers(folder, needed);
-      await this.backend.delete(marker);
+      const unknown = await this.sweepGarbage(path, new Map());
+      if (unknown.length > 0) void this.options.sweeps?.sweep(path, this);
       return [];
     } catch {
       return ["对话已保存，但旧分块尚未清理；释放存储空间后会重试。"];
     }
+  }
+
+  async sweepGarbage(
+    path: string,
+    unread: UnreadNodes,
+  ): Promise<readonly ConversationBlobReference[]> {
+    const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
+    if (!(await this.backend.exists(marker))) return [];
+    // A transaction can have prepared blobs that no conversation names yet.
+    if (await this.hasPendingTransaction(path)) return [];
+    const stored = await this.open(path, await this.backend.read(path));
+    if (stored === undefined || hasUnfinishedWork(stored.record)) return [];
+
+    const folder = this.folder(path);
+    const needed = new Set(nodesOf(stored));
+    await this.deleteDisposable(folder, needed);
+    if (!folder.isGarbageKnown) {
+      const sessions = stored.sessions.filter((session) => !isReadSession(session));
+      const unknown = sessions.filter(({ reference }) => !unread.has(reference.hash));
+      if (unknown.length > 0) return unknown.map(({ reference }) => reference);
+      for (const { reference } of sessions) {
+        for (const hash of unread.get(reference.hash) ?? []) needed.add(hash);
+      }
+      await this.deleteOthers(path, needed);
+    }
+    await this.backend.delete(marker);
+    return [];
+  }
+
+  nodesOfSession(path: string, session: ConversationBlobReference): Promise<ReadonlySet<string>> {
+    return this.folder(path).codec.nodesOfSession(session);
   }
 
   /** Whether blobs were ever written here, in which case a missing manifest means lost data. */
@@ -156,35 +254,52 @@ export class ConversationFileStore {
     return !(await this.backend.exists(sibling(path, CONVERSATION_MAINTENANCE_FILE)));
   }
 
-  private async writeBlobs(
-    path: string,
-    conversation: Conversation,
-    maintenance: boolean,
-  ): Promise<CachedConversation> {
+  private async writeBlobs(path: string, conversation: Conversation): Promise<CachedConversation> {
     const current = (await this.backend.exists(path)) ? await this.backend.read(path) : undefined;
     const isOlder = current !== undefined && manifestIn(current) === undefined;
-    if (maintenance || hasUnfinishedWork(conversation)) await this.mark(path);
-    if (isOlder) await this.archive(path, current);
     // A damaged conversation is no base for a diff: then every blob is written or compared.
     const published =
-      current === undefined ? undefined : await this.open(path, current).catch(() => undefined);
-    const stored = await this.folder(path).codec.write(conversation, published);
+      current === undefined
+        ? undefined
+        : await this.open(path, current, isReadIn(conversation)).catch(() => undefined);
+    // Only the stored conversation has the sessions that weren't read.
+    if (published === undefined && !isOlder && conversation.history.some(isUnread)) {
+      throw unreadableConversation();
+    }
+    await this.mark(path);
+    if (isOlder) await this.archive(path, current);
+    const folder = this.folder(path);
+    const stored = await folder.codec.write(conversation, published);
+    if (published) noteReplaced(folder, published, stored);
     return { raw: manifestTextOf(stored.reference), stored };
   }
 
   /** Nothing when the text is no manifest, but a conversation of an earlier edition. */
-  private async open(path: string, raw: string): Promise<StoredConversation | undefined> {
-    const cached = this.cache.get(path);
-    if (cached?.raw === raw) return cached.stored;
+  private async open(
+    path: string,
+    raw: string,
+    needs: NeedsSession = NO_SESSION,
+  ): Promise<StoredConversation | undefined> {
     const manifest = manifestIn(raw);
     if (manifest === undefined) return undefined;
+    const cached = this.cache.get(path);
+    const { codec } = this.folder(path);
     try {
-      const stored = await this.folder(path).codec.read(manifest.index);
-      this.putInCache(path, { raw, stored });
+      const known = cached?.raw === raw ? cached.stored : await this.openStored(path, manifest);
+      const stored = await codec.readMore(known, needs);
+      if (stored !== cached?.stored) this.putInCache(path, { raw, stored });
       return stored;
     } catch (cause) {
       throw unreadableConversation(cause);
     }
+  }
+
+  /** From here on, any blob that is there may belong to a session that wasn't read. */
+  private openStored(path: string, { index }: ConversationFileManifest) {
+    const folder = this.folder(path);
+    folder.disposable.clear();
+    folder.isGarbageKnown = false;
+    return folder.codec.read(index);
   }
 
   private putInCache(path: string, cached: CachedConversation): void {
@@ -193,18 +308,23 @@ export class ConversationFileStore {
     this.cache.put(path, cached, Math.min(weight, CACHE_BUDGET));
   }
 
+  /** To be called once the conversation is open, so that all garbage from here on is noted. */
   private async mark(path: string): Promise<void> {
     const marker = sibling(path, CONVERSATION_MAINTENANCE_FILE);
     if (await this.backend.exists(marker)) return;
     const record: ConversationMaintenanceMarker = { schemaVersion: 1 };
     await this.writer.writeJson(marker, record, conversationMaintenanceSchema);
+    this.folder(path).isGarbageKnown = true;
   }
 
   /** Keeps the whole text of an older file before a manifest takes its place. */
   private async archive(path: string, text: string): Promise<void> {
     const archive = sibling(path, CONVERSATION_MIGRATION_FILE);
     if (await this.backend.exists(archive)) return;
-    const source = await this.folder(path).blobs.put(text);
+    const { blobs, disposable } = this.folder(path);
+    const nodes = new Set<string>();
+    const source = await blobs.put(text, nodes);
+    for (const hash of nodes) disposable.delete(hash);
     const record: ConversationMigrationArchive = { schemaVersion: 1, source };
     await this.writer.writeJson(archive, record, conversationMigrationArchiveSchema);
   }
@@ -220,11 +340,25 @@ export class ConversationFileStore {
     return nodes;
   }
 
-  private async deleteOthers(folder: string, needed: ReadonlySet<string>): Promise<void> {
-    for (const listed of await this.backend.listStrict(folder)) {
-      const { name, path, kind } = assertFileTreeEntry(listed, folder);
+  private async deleteOthers(path: string, needed: ReadonlySet<string>): Promise<void> {
+    const data = sibling(path, CONVERSATION_DATA_DIRECTORY);
+    const kept = new Set(await this.archivedNodes(path));
+    for (const hash of needed) kept.add(joinWorkspacePath(data, `${hash}.json`));
+    for (const listed of await this.backend.listStrict(data)) {
+      const { name, path: file, kind } = assertFileTreeEntry(listed, data);
       const isBlob = kind === "file" && /^[a-f0-9]{64}\.json$/.test(name);
-      if (isBlob && !needed.has(path)) await this.backend.delete(path);
+      if (isBlob && !kept.has(file)) await this.backend.delete(file);
+    }
+  }
+
+  private async deleteDisposable(
+    { blobs, disposable }: ConversationFolder,
+    needed: ReadonlySet<string>,
+  ): Promise<void> {
+    for (const hash of disposable) {
+      if (needed.has(hash)) continue;
+      await this.backend.delete(blobs.nodePath({ hash }));
+      disposable.delete(hash);
     }
   }
 
@@ -233,8 +367,11 @@ export class ConversationFileStore {
     const known = this.folders.get(directory);
     if (known !== undefined) return known;
     const { backend, writer, digests } = this;
-    const blobs = new ConversationBlobStore({ backend, writer, directory, digests });
-    const folder = { blobs, codec: new ConversationCodec(blobs), archives: new Map() };
+    const disposable = new Set<string>();
+    const created = disposable;
+    const blobs = new ConversationBlobStore({ backend, writer, directory, digests, created });
+    const codec = new ConversationCodec(blobs);
+    const folder = { blobs, codec, archives: new Map(), disposable, isGarbageKnown: false };
     this.folders.set(directory, folder);
     return folder;
   }
@@ -251,6 +388,51 @@ interface ConversationFolder {
   readonly codec: ConversationCodec;
   /** The files of archived texts, which never change, by their roots. */
   readonly archives: Map<string, ReadonlySet<string>>;
+  /**
+   * The blobs that no unread session can need, as they came after it: those that were written here
+   * where there were none, since the conversation was last opened from the disk. And what only an
+   * index or a session can need, as both hold times and ids of their own.
+   */
+  readonly disposable: Set<string>;
+  /** Whether all garbage is among them. */
+  isGarbageKnown: boolean;
+}
+
+/** For imports, which take a conversation as a whole. */
+export const EVERY_SESSION: NeedsSession = () => true;
+/** The sessions that a conversation has read. The open one may be an earlier one on the disk. */
+export function isReadIn({ activeSessionId, history }: Conversation): NeedsSession {
+  const read = new Set([activeSessionId, ...history.filter(isRead).map(({ id }) => id)]);
+  return (id) => read.has(id);
+}
+
+const LONG_AGO = "1970-01-01T00:00:00.000Z";
+const NO_SESSION: NeedsSession = () => false;
+
+/** Notes what becomes garbage once the new conversation is published. */
+function noteReplaced(
+  folder: ConversationFolder,
+  published: StoredConversation,
+  next: StoredConversation,
+): void {
+  const { disposable } = folder;
+  for (const hash of published.nodes) disposable.add(hash);
+  const successors = new Map(next.sessions.map((session) => [session.record.id, session]));
+  for (const session of published.sessions) {
+    const successor = successors.get(session.record.id);
+    if (successor?.reference.hash === session.reference.hash) continue;
+    if (!isReadSession(session)) {
+      folder.isGarbageKnown = false;
+      continue;
+    }
+    for (const hash of session.nodes) disposable.add(hash);
+    const kept = successor && isReadSession(successor) ? successor.messages : [];
+    const names = new Set(kept.map(({ reference }) => reference.hash));
+    // An older message may share its texts with an unread session.
+    const isKnown = ({ reference: { hash } }: StoredMessage) =>
+      names.has(hash) || disposable.has(hash);
+    if (!session.messages.every(isKnown)) folder.isGarbageKnown = false;
+  }
 }
 
 function siblings(path: string): readonly string[] {
@@ -263,6 +445,16 @@ function siblings(path: string): readonly string[] {
 
 function sibling(path: string, name: string): string {
   return joinWorkspacePath(workspaceParentPath(path), name);
+}
+
+function listingOf(
+  session: Pick<ConversationSession, "id" | "updatedAt"> & {
+    readonly messages: readonly { readonly id: string }[];
+  },
+  version: string,
+): SessionListing {
+  const { id, updatedAt, messages } = session;
+  return { id, version, updatedAt, messageIds: messages.map((message) => message.id) };
 }
 
 /** About how much memory a conversation takes, in UTF-16 units. */

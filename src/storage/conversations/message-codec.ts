@@ -62,6 +62,15 @@ export class ConversationMessageCodec {
     return this.addToCache({ record, reference, nodes });
   }
 
+  /** Adds the hashes of a message's files, without keeping what they hold. */
+  async addNodes(reference: ConversationBlobReference, nodes: Set<string>): Promise<void> {
+    const encoded = await this.blobs.read(reference, undefined, nodes);
+    const { value } = parse(storedConversationMessageSchema, JSON.parse(encoded));
+    for (const text of textReferencesIn(value)) {
+      if (!nodes.has(text.hash)) await this.blobs.read(text, undefined, nodes);
+    }
+  }
+
   private addToCache(stored: StoredMessage, source = stored.record): StoredMessage {
     this.known.set(stored.record, stored);
     this.known.set(source, stored);

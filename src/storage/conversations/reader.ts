@@ -1,8 +1,8 @@
 import { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
-import { type ConversationFile, ConversationFileStore } from "./file-store";
+import { type ConversationFile, ConversationFileStore, EVERY_SESSION } from "./file-store";
 
-/** Read-only access to a conversation. */
+/** Read-only access to a conversation, with all its sessions. */
 export function readConversationFile(
   backend: Pick<FileTreeBackend, "exists" | "read" | "fileVersion">,
   path: string,
@@ -20,7 +20,11 @@ export function readConversationFile(
     delete: refuse,
   };
   const writer = new AtomicFileWriter({ backend: readonly, createOperationId: () => "reader" });
-  return new ConversationFileStore({ backend: readonly, writer }).read(path);
+  return new ConversationFileStore({ backend: readonly, writer }).read(
+    path,
+    undefined,
+    EVERY_SESSION,
+  );
 }
 
 async function refuse(): Promise<never> {

@@ -1,11 +1,19 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { type Conversation, createEmptyConversation } from "@/domain/conversation/conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  createEmptyConversation,
+} from "@/domain/conversation/conversation";
+import { selectConversationSession, withReadSession } from "@/domain/conversation/sessions";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults";
+import { required } from "../../../tests/support/required";
 import { storageOn, textsIn } from "../../../tests/support/storage/files";
+import { EVERY_SESSION } from "./file-store";
+import { GarbageSweeps } from "./garbage-sweeps";
 import { readConversationFile } from "./reader";
 import { ConversationRepository } from "./repository";
 
@@ -59,7 +67,7 @@ describe("a reply grows while the app saves it", () => {
     after: async (phone) => {
       const { conversation, warnings } = await conversationsOn(phone).load(PATH);
       expect(conversation.messages.slice(0, 2)).toEqual(SAVED.messages);
-      expect(conversation.history).toEqual(SAVED.history);
+      expect((await wholeOn(phone)).history).toEqual(SAVED.history);
       const reply = conversation.messages[2];
       expect(reply?.content.length ?? 0).toBeGreaterThanOrEqual(2 * savedWords);
       if (isFinished) expect(reply).toMatchObject(growing(9600, "complete"));
@@ -94,9 +102,9 @@ test("a save writes only what is new, and opens nothing for it", async () => {
   const before = files.calls.length;
   await app.save(PATH, { ...stored, messages: [...stored.messages, message("new", {})] });
   const written = files.steps.filter((step) => step.startsWith("move"));
-  expect(written).toHaveLength(4); // the message, its session, the index, and last the manifest
+  expect(written).toHaveLength(5); // the marker, the message, its session, the index, the manifest
   expect(written.at(-1)).toMatch(/conversation\.json$/);
-  expect(files.calls.length - before).toBeLessThan(30);
+  expect(files.calls.length - before).toBeLessThan(45);
 });
 
 test("a start opens only the conversations in which something was cut off", async () => {
@@ -166,23 +174,123 @@ describe("a conversation of an earlier edition", () => {
 
 test("a damaged conversation says so, and every byte of it stays", async () => {
   const { backend } = storageOn(device);
+  await conversationsOn(device).save(PATH, { ...SAVED, history: [] });
+  const own = Object.keys(await textsIn(backend));
   await conversationsOn(device).save(PATH, SAVED);
   const sound = await textsIn(backend);
   const archive = `${FOLDER}/conversation-migration.json`;
   const archived = JSON.parse(sound[archive] ?? "").source.hash;
+  const earlier = Object.keys(sound).filter((path) =>
+    sound[path]?.includes('\\"id\\":\\"earlier\\",\\"sel'),
+  );
+  expect(earlier).toHaveLength(1);
+  expect(own).not.toContain(earlier[0]);
   for (const [path, text] of Object.entries(sound)) {
     if (path === archive || path.includes(archived)) continue; // the text of an earlier edition
     for (const damage of [undefined, text.replace("schema", "Schema")]) {
       await (damage === undefined ? backend.delete(path) : backend.write(path, damage));
       const damaged = await textsIn(backend);
-      await expect(conversationsOn(device).load(PATH), path).rejects.toMatchObject({
-        detail: { code: "storage", message: UNREADABLE },
-      });
+      if (earlier.includes(path)) {
+        const conversations = conversationsOn(device);
+        const { conversation } = await conversations.load(PATH);
+        await expect(conversations.readSession(PATH, "earlier", "whole")).rejects.toThrow(
+          "这个对话的记录已损坏或暂时无法读取",
+        );
+        await conversations.save(PATH, conversation);
+      } else {
+        await expect(conversationsOn(device).load(PATH), path).rejects.toMatchObject({
+          detail: { code: "storage", message: UNREADABLE },
+        });
+      }
       await expect(conversationsOn(device).save(PATH, SAVED)).rejects.toThrow();
       expect(await textsIn(backend)).toEqual(damaged);
       await backend.write(path, text);
     }
   }
+});
+
+describe("earlier sessions stay on the disk, unread", () => {
+  const text = "两处都有的长文。".repeat(400);
+  const session = (id: string, ...messages: readonly ChatMessage[]): ConversationSession => ({
+    ...{ id, selectedModelId: "", messages, createdAt: THEN, updatedAt: THEN },
+  });
+  const last = message("old:b", { content: "就这样。" });
+  const old = session(
+    "old",
+    PROMPT,
+    message("old:a", { content: text }),
+    last,
+    message("old:c", {}),
+  );
+  const older = session("older", message("older:a", { content: text }), LONG_REPLY);
+  const doomed = session("doomed", message("doomed:a", { content: "要删掉的话".repeat(300) }));
+  const stored: Conversation = { ...SAVED, history: [old, doomed, older] };
+  const reply = (content: string, status: ChatMessage["status"]) =>
+    message("new:a", { content: content + text, status });
+
+  test("a start reads none of them, and a save and an opened one cost only what they are about", async () => {
+    await conversationsOn(device).save(PATH, stored);
+    await sweepOn(device);
+    const files = faultyFiles(device.files);
+    const app = conversationsOn({ ...device, files });
+    const { conversation } = await app.load(PATH);
+    expect(conversation.history).toEqual(
+      ["old", "doomed", "older"].map((id) => ({ id, isUnread: true })),
+    );
+    const alone = await textsIn(storageOn(device).backend);
+    expect(files.calls.filter((call) => call.startsWith("readText")).length).toBeLessThan(10);
+    await app.save(PATH, conversation);
+    expect(await textsIn(storageOn(device).backend)).toEqual(alone);
+
+    const excerpt = { ...old, messages: [PROMPT, last] };
+    expect(await app.readSession(PATH, "old", "excerpt")).toEqual(excerpt);
+    expect(await app.readSession(PATH, "old", "whole")).toEqual(old);
+    expect(await app.readSession(PATH, "none", "whole")).toBeNull();
+    const opened = withReadSession(conversation, old);
+    await app.save(PATH, required(selectConversationSession(opened, "old", NOW)));
+    // All garbage is gone without a sweep, which would have to read every message.
+    expect(Object.keys(await textsIn(storageOn(device).backend)).join()).not.toMatch(/maintenance/);
+    const whole = await wholeOn(device);
+    expect([whole.activeSessionId, whole.messages]).toEqual(["old", old.messages]);
+    expect(whole.history.map(({ id }) => id)).toEqual([SAVED.activeSessionId, "doomed", "older"]);
+    expect(whole.history.slice(1)).toEqual([doomed, older]);
+  });
+
+  testEveryFault("every session is there whole, but for the deleted one, which leaves nothing", {
+    before: (phone) => conversationsOn(phone).save(PATH, stored),
+    run: async (phone) => {
+      const conversations = conversationsOn(phone);
+      const { conversation } = await conversations.load(PATH);
+      const says = (...messages: readonly ChatMessage[]) => ({
+        ...conversation,
+        messages: [...conversation.messages, ...messages],
+      });
+      await conversations.save(PATH, says(reply("写", "streaming")));
+      await conversations.save(PATH, says(reply("写到一半", "streaming")));
+      const said = says(reply("写完了", "complete"));
+      await conversations.save(PATH, said);
+      await sweepOn(phone, conversations);
+      const history = said.history.filter(({ id }) => id !== "doomed");
+      await conversations.save(PATH, { ...said, messages: said.messages, history });
+      await sweepOn(phone, conversations);
+    },
+    after: async (phone, confirmed) => {
+      await conversationsOn(phone).load(PATH);
+      await sweepOn(phone);
+      const { messages, history } = await wholeOn(phone);
+      expect(messages.slice(0, 2)).toEqual(SAVED.messages);
+      const all = [old, doomed, older];
+      expect(confirmed ? [[old, older]] : [all, [old, older]]).toContainEqual(history);
+      const pieces = Object.values(await textsIn(storageOn(phone).backend)).join();
+      expect(pieces.includes("要删掉的话")).toBe(history.length === all.length);
+      if (confirmed) expect(messages[2]).toEqual(reply("写完了", "complete"));
+      // Nothing is left of the states in between.
+      const copy = memoryPlatform();
+      await copy.claimWorkspace();
+      await conversationsOn(copy).save(PATH, await wholeOn(phone));
+      expect(await blobsOn(phone)).toHaveLength((await blobsOn(copy)).length);
+    },
+  });
 });
 
 describe("the author changes a prompt and runs it again", () => {
@@ -199,8 +307,7 @@ describe("the author changes a prompt and runs it again", () => {
     expect(messages).toEqual(SAVED.messages);
 
     await conversations.save(PATH, rewritten, rewrite);
-    const { conversation } = await conversationsOn(device).load(PATH);
-    expect(conversation).toEqual(rewritten);
+    expect(await wholeOn(device)).toEqual(rewritten);
     await expect(conversations.save(PATH, rewritten, rewrite)).rejects.toThrow("会话已变化");
     const pieces = Object.values(await textsIn(storageOn(device).backend)).join();
     expect(pieces).not.toContain(LONG_REPLY.id); // the replaced messages are gone from the disk
@@ -210,8 +317,8 @@ describe("the author changes a prompt and runs it again", () => {
     before: (phone) => conversationsOn(phone).save(PATH, SAVED),
     run: (phone) => conversationsOn(phone).save(PATH, rewritten, rewrite),
     after: async (phone, confirmed) => {
-      const { conversation } = await conversationsOn(phone).load(PATH);
-      expect(confirmed ? [rewritten] : [rewritten, SAVED]).toContainEqual(conversation);
+      await conversationsOn(phone).load(PATH);
+      expect(confirmed ? [rewritten] : [rewritten, SAVED]).toContainEqual(await wholeOn(phone));
     },
   });
 
@@ -238,7 +345,7 @@ test("sync replaces a conversation only as long as it is the one that was read",
   const other = { ...SAVED, messages: [PROMPT] };
   expect(await conversations.replace(PATH, null, other)).toBe(false);
   expect(await conversations.replace(PATH, raw, other)).toBe(true);
-  expect((await conversationsOn(device).load(PATH)).conversation).toEqual(other);
+  expect(await wholeOn(device)).toEqual(other);
 });
 
 test("garbage waits for the transactions that may need it", async () => {
@@ -248,14 +355,14 @@ test("garbage waits for the transactions that may need it", async () => {
   await conversationsOn(device).save(PATH, SAVED);
   const { raw } = await files.prepare(PATH, { ...SAVED, messages: [PROMPT] });
   await backend.write(intent, "{}");
-  await conversationsOn(device).load(PATH);
+  await sweepOn(device);
   expect((await conversationsOn(device).files.read(PATH, raw)).conversation.messages).toEqual([
     PROMPT,
   ]);
   await backend.delete(intent);
-  await conversationsOn(device).load(PATH);
+  await sweepOn(device);
   await expect(conversationsOn(device).files.read(PATH, raw)).rejects.toThrow(UNREADABLE);
-  expect((await conversationsOn(device).load(PATH)).conversation).toEqual(SAVED);
+  expect(await wholeOn(device)).toEqual(SAVED);
 });
 
 test("what a tool was given and half a character come back as they were", async () => {
@@ -273,6 +380,21 @@ test("what a tool was given and half a character come back as they were", async 
   const { conversation } = await conversationsOn(device).load(PATH);
   expect(JSON.stringify(conversation.messages)).toBe(JSON.stringify([odd]));
 });
+
+/** All that is on the disk: only a read without a cache notices a blob that was wrongly deleted. */
+async function wholeOn(phone: Platform): Promise<Conversation> {
+  return conversationsOn(phone).readCurrent(PATH, EVERY_SESSION);
+}
+
+async function blobsOn(phone: Platform): Promise<readonly string[]> {
+  const paths = Object.keys(await textsIn(storageOn(phone).backend));
+  return paths.filter((path) => /[a-f0-9]{64}\.json$/.test(path)); // no leftover of a cut-off write
+}
+
+async function sweepOn(phone: Platform, conversations = conversationsOn(phone)): Promise<void> {
+  const sweeps = new GarbageSweeps({ withLock: (_, task) => task(), idle: async () => {} });
+  await sweeps.sweep(PATH, conversations.files);
+}
 
 function withReply(reply: ChatMessage): Conversation {
   return { ...SAVED, messages: [...SAVED.messages, reply] };

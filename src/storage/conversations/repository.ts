@@ -1,30 +1,35 @@
 import { mergeConversationCommittedFacts } from "@/domain/conversation/committed-facts";
 import {
   type Conversation,
+  type ConversationSession,
   conversationSchema,
   createEmptyConversation,
 } from "@/domain/conversation/conversation";
 import {
   hasUnfinishedWork,
   normalizeInterruptedConversation,
+  normalizeInterruptedSession,
 } from "@/domain/conversation/interrupted-work";
 import { applyConversationRewrite, type ConversationRewrite } from "@/domain/conversation/rewrite";
+import type { SessionPart } from "@/domain/conversation/sessions";
 import { wrapStorageError } from "@/domain/core/app-error";
-import { parse } from "@/domain/core/schema";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
-import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 import type { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
-import { type ConversationFile, ConversationFileStore, WITHOUT_COLLECTION } from "./file-store";
+import type { NeedsSession } from "./codec";
+import {
+  type ConversationFile,
+  ConversationFileStore,
+  type ConversationFileStoreOptions,
+  isReadIn,
+  type SessionListing,
+} from "./file-store";
 import { isDamagedManifest } from "./files";
 import { commitConversationRewrite } from "./rewrite";
-import { unreadableConversation } from "./unreadable-conversation";
+import { unreadableConversation, unreadableSession } from "./unreadable-conversation";
 
-export interface ConversationRepositoryOptions {
-  readonly backend: FileTreeBackend;
-  readonly writer: AtomicFileWriter;
+export interface ConversationRepositoryOptions extends ConversationFileStoreOptions {
   readonly corruptBackup: CorruptFileBackup;
   readonly createOperationId: CreateOperationId;
   /** An ISO 8601 time. */
@@ -101,7 +106,7 @@ export class ConversationRepository {
     if (wasInterrupted) warnings.push("上次执行已中断，已保存的内容已保留。");
     if (wasInterrupted || !file.segmented) {
       try {
-        conversation = await this.files.write(path, conversation, WITHOUT_COLLECTION);
+        conversation = await this.files.write(path, conversation);
       } catch {
         // On a full disk the work must still open; what is stored stays as it was.
         warnings.push("会话暂时无法整理，原始记录已保留；释放存储空间后会重试。");
@@ -122,8 +127,8 @@ export class ConversationRepository {
   }
 
   /** The conversation as it is stored; nothing is settled or written. */
-  async readCurrent(path: string): Promise<Conversation> {
-    return (await this.files.read(path)).conversation;
+  async readCurrent(path: string, needs?: NeedsSession): Promise<Conversation> {
+    return (await this.files.read(path, undefined, needs)).conversation;
   }
 
   /** Only a rewrite can remove single messages. Gives the conversation as it is stored. */
@@ -136,20 +141,51 @@ export class ConversationRepository {
       if (rewrite) throw unreadableConversation();
       await this.begin(path);
     }
-    const { conversation: stored } = await this.files.read(path);
+    // What is stored must be read of the same sessions, for the two to be merged.
+    const file = await this.files.read(path, undefined, isReadIn(conversation));
+    const stored = file.conversation;
     if (rewrite) {
       const next = applyConversationRewrite(conversation, stored, rewrite);
-      const saved = await commitConversationRewrite(this.files, path, next, stored);
+      const saved = await commitConversationRewrite(this.files, path, next, file.raw);
       await this.files.collectGarbage(path);
       return saved;
     }
     const next = mergeConversationCommittedFacts(conversation, stored);
-    return this.files.write(path, next, { collectGarbage: leavesGarbage(stored, next) });
+    const saved = await this.files.write(path, next);
+    // While a reply grows, every save leaves garbage; it is collected once, at the end.
+    if (!hasUnfinishedWork(saved)) await this.files.collectGarbage(path);
+    return saved;
+  }
+
+  /**
+   * An earlier session for the author, who opens it or sees it in the history. Null when there is none.
+   * A damaged one fails, and costs only itself.
+   */
+  async readSession(
+    path: string,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | null> {
+    try {
+      // An opened session will be saved, so the cache gets it too.
+      if (part === "whole") await this.files.read(path, undefined, (id) => id === sessionId);
+      const session = await this.files.readSession(path, sessionId, part);
+      return session ? normalizeInterruptedSession(session, this.options.now()) : null;
+    } catch (cause) {
+      throw unreadableSession(cause);
+    }
+  }
+
+  /** Fails for a lost conversation: to a sync, sessions that aren't listed were deleted. */
+  async listSessions(path: string): Promise<readonly SessionListing[]> {
+    if (await this.options.backend.exists(path)) return this.files.listSessions(path);
+    if (await this.files.hasSegments(path)) throw unreadableConversation();
+    return [];
   }
 
   /** For replacing a conversation only if it is unchanged since it was read. */
-  async readForReplace(path: string): Promise<ReplaceableConversation> {
-    if (await this.options.backend.exists(path)) return this.files.read(path);
+  async readForReplace(path: string, needs?: NeedsSession): Promise<ReplaceableConversation> {
+    if (await this.options.backend.exists(path)) return this.files.read(path, undefined, needs);
     if (await this.files.hasSegments(path)) throw unreadableConversation();
     return { conversation: this.empty(), raw: null };
   }
@@ -163,10 +199,9 @@ export class ConversationRepository {
     const { backend } = this.options;
     const text = (await backend.exists(path)) ? await backend.read(path) : null;
     if (text !== expected) return false;
-    const next = parse(conversationSchema, conversation);
     if (text === null) await this.begin(path);
-    const previous = await this.files.read(path);
-    await commitConversationRewrite(this.files, path, next, previous.conversation);
+    const { raw } = await this.files.read(path);
+    await commitConversationRewrite(this.files, path, conversation, raw);
     await this.files.collectGarbage(path);
     return true;
   }
@@ -195,10 +230,14 @@ export class ProjectConversationRepository {
     this.conversations = new ConversationRepository(options);
   }
 
-  async readCurrent(type: WorkspaceType, projectId: string): Promise<ConversationLoad> {
+  async readCurrent(
+    type: WorkspaceType,
+    projectId: string,
+    needs?: NeedsSession,
+  ): Promise<ConversationLoad> {
     try {
       const path = projectConversationPath(type, projectId);
-      return { conversation: await this.conversations.readCurrent(path), warnings: [] };
+      return { conversation: await this.conversations.readCurrent(path, needs), warnings: [] };
     } catch (failure) {
       throw wrapStorageError(failure, "无法读取作品会话，请重新打开作品后重试。");
     }
@@ -226,8 +265,40 @@ export class ProjectConversationRepository {
     return this.conversations.save(path, conversation, rewrite);
   }
 
-  readForSync(type: WorkspaceType, projectId: string): Promise<ReplaceableConversation> {
-    return this.conversations.readForReplace(projectConversationPath(type, projectId));
+  readSession(
+    type: WorkspaceType,
+    projectId: string,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | null> {
+    return this.conversations.readSession(
+      projectConversationPath(type, projectId),
+      sessionId,
+      part,
+    );
+  }
+
+  /** A session as it is stored, for a reader of many. */
+  async readForExport(
+    type: WorkspaceType,
+    projectId: string,
+    sessionId: string,
+  ): Promise<ConversationSession | null> {
+    const { files } = this.conversations;
+    const path = projectConversationPath(type, projectId);
+    return (await files.readSession(path, sessionId, "whole")) ?? null;
+  }
+
+  listSessions(type: WorkspaceType, projectId: string): Promise<readonly SessionListing[]> {
+    return this.conversations.listSessions(projectConversationPath(type, projectId));
+  }
+
+  readForSync(
+    type: WorkspaceType,
+    projectId: string,
+    needs?: NeedsSession,
+  ): Promise<ReplaceableConversation> {
+    return this.conversations.readForReplace(projectConversationPath(type, projectId), needs);
   }
 
   replaceForSync(
@@ -239,13 +310,4 @@ export class ProjectConversationRepository {
     const path = projectConversationPath(type, projectId);
     return this.conversations.replace(path, expected, conversation);
   }
-}
-
-/** While a reply grows, every save leaves garbage; it is collected once, at the end. */
-function leavesGarbage(stored: Conversation, next: Conversation): boolean {
-  const kept = new Set([next.activeSessionId, ...next.history.map(({ id }) => id)]);
-  const hadSessions = stored.history.map(({ id }) => id);
-  if (stored.messages.length > 0) hadSessions.push(stored.activeSessionId);
-  const hasFinished = hasUnfinishedWork(stored) && !hasUnfinishedWork(next);
-  return hasFinished || hadSessions.some((id) => !kept.has(id));
 }

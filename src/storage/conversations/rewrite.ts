@@ -1,31 +1,25 @@
-import { type Conversation, conversationSchema } from "@/domain/conversation/conversation";
+import type { Conversation } from "@/domain/conversation/conversation";
 import { ConversationRewriteRecoveryError } from "@/domain/conversation/rewrite";
-import { parse } from "@/domain/core/schema";
-import { type ConversationFileStore, WITHOUT_COLLECTION } from "./file-store";
+import type { ConversationFile, ConversationFileStore } from "./file-store";
 
 /**
- * Writes a conversation that drops messages of the previous one. A failed write may have landed, so
- * it then finds out which of the two is on disk.
+ * Writes a conversation that drops messages of the previous one, whose file held `previous`. A failed
+ * write may have landed, so it then finds out which of the two is on disk.
  */
 export async function commitConversationRewrite(
   files: ConversationFileStore,
   path: string,
   next: Conversation,
-  previous: Conversation,
+  previous: string,
 ): Promise<Conversation> {
+  let prepared: ConversationFile | undefined;
   try {
-    return await files.write(path, next, WITHOUT_COLLECTION);
+    prepared = await files.prepare(path, next);
+    await files.commit(path, prepared);
+    return prepared.conversation;
   } catch (failure) {
     const stored = await files.read(path).catch(() => undefined);
-    if (stored !== undefined) {
-      const text = canonicalText(stored.conversation);
-      if (text === canonicalText(next)) return stored.conversation;
-      if (text === canonicalText(previous)) throw failure;
-    }
-    throw new ConversationRewriteRecoveryError(failure);
+    if (prepared !== undefined && stored?.raw === prepared.raw) return prepared.conversation;
+    throw stored?.raw === previous ? failure : new ConversationRewriteRecoveryError(failure);
   }
-}
-
-function canonicalText(conversation: Conversation): string {
-  return JSON.stringify(parse(conversationSchema, conversation));
 }

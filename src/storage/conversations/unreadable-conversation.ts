@@ -7,3 +7,11 @@ export function unreadableConversation(cause?: unknown): QuillmereError {
     { cause },
   );
 }
+
+export function unreadableSession(cause: unknown): QuillmereError {
+  return new QuillmereError(
+    "storage",
+    "这个对话的记录已损坏或暂时无法读取，原始记录已保留，其他对话不受影响。",
+    { cause },
+  );
+}

@@ -9,6 +9,7 @@ import {
 } from "@/domain/proposals/message-references";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { supersededBy } from "@/domain/proposals/superseded";
+import { EVERY_SESSION } from "@/storage/conversations/file-store";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
@@ -107,7 +108,7 @@ export class AgentStorageFacade {
   ): Promise<ProposalReconciliation> {
     const { queue, conversations } = this.options;
     const { conversation } = await queue.enqueue(projectId, () =>
-      conversations.readCurrent(type, projectId),
+      conversations.readCurrent(type, projectId, EVERY_SESSION),
     );
     return reconcileReferences(
       await this.proposals.select(type, projectId, () => true),

@@ -1,4 +1,5 @@
 import { byId } from "@/domain/core/lists/by-id";
+import { grouped } from "@/domain/core/lists/grouped";
 import { LruCache } from "@/domain/core/lru-cache";
 import { safeParse } from "@/domain/core/schema";
 import { workspaceIdHasPrefix } from "@/domain/core/workspace-ids";
@@ -9,6 +10,7 @@ import { projectAgentProposalPath, projectRootPath } from "@/storage/files/layou
 import { mapConcurrently } from "@/storage/files/map-concurrently";
 import type { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { jsonIn } from "@/storage/files/validated-json";
+import type { AgentProposalRepository } from "@/storage/proposals/records/proposal-repository";
 import type { ConversationSyncAccess, ConversationSyncTarget } from "./conversations/port";
 import { hasPendingTransaction, type MobileSyncWorkspace } from "./workspace";
 
@@ -16,6 +18,7 @@ interface ConversationAccessOptions {
   readonly backend: FileTreeBackend;
   readonly queue: ProjectOperationQueue;
   readonly conversations: ProjectConversationRepository;
+  readonly proposals: Pick<AgentProposalRepository, "select">;
   readonly workspace: Pick<MobileSyncWorkspace, "conversationTarget">;
 }
 
@@ -27,9 +30,10 @@ export function createConversationSyncAccess({
   backend,
   queue,
   conversations,
+  proposals,
   workspace,
 }: ConversationAccessOptions): ConversationSyncAccess {
-  /** Valid while the file's version is unchanged. Every sync needs each proposal's revision. */
+  /** Valid while the file's version is unchanged. */
   const known = new LruCache<{ version: string; proposal: AgentProposal }>(PROPOSAL_CACHE_BUDGET);
 
   /** Null for one that is missing or damaged. A failed read fails: it would change the session's marker. */
@@ -49,8 +53,27 @@ export function createConversationSyncAccess({
   return {
     target: (key) => workspace.conversationTarget(key),
 
-    read: ({ workspaceType, projectId }) =>
-      queue.enqueue(projectId, () => conversations.readForSync(workspaceType, projectId)),
+    list: ({ workspaceType, projectId }) =>
+      queue.enqueue(projectId, () => conversations.listSessions(workspaceType, projectId)),
+
+    async revisions({ workspaceType, projectId }) {
+      const { summaries } = await proposals.select(workspaceType, projectId);
+      const byReply = grouped(summaries, ({ assistantMessageId }) => assistantMessageId);
+      return new Map(
+        Array.from(byReply, ([reply, own]) => [
+          reply,
+          own.map(({ id, revision }) => `${id} ${revision}`).sort(),
+        ]),
+      );
+    },
+
+    readSession: ({ workspaceType, projectId }, id) =>
+      queue.enqueue(projectId, () => conversations.readForExport(workspaceType, projectId, id)),
+
+    read: ({ workspaceType: type, projectId }, ids) =>
+      queue.enqueue(projectId, () =>
+        conversations.readForSync(type, projectId, (id) => ids.has(id)),
+      ),
 
     replace: ({ workspaceType: type, projectId }, raw, conversation) =>
       queue.enqueue(projectId, async () => {

@@ -63,6 +63,7 @@ export async function startDamageTable() {
     }
     models.reply("好。");
     doneValue(await a.state.sendPrompt("写吧"));
+    doneValue(await a.state.startNewConversation());
     const section = { kind: "draft_section", meta: { title: "尾声" } };
     if (workspaceType !== "long") models.reply(toolCall("create", section));
     models.reply("好。");
@@ -154,6 +155,8 @@ export async function startDamageTable() {
       const isEdit = isText && damageName === "older";
       for (const tree of app.state.workspaceTrees) {
         await attempt(`typing into ${tree.label}`, () => typeSomewhere(app, tree, path));
+        if (path.includes("conversation")) continue; // it may be the one that is damaged
+        await attempt(`the earlier chat of ${tree.label}`, () => openEarlierChat(app));
       }
 
       await attempt("typing into an entry", () => typeIntoEntry(app, path));
@@ -191,6 +194,12 @@ async function write(app: SyncApp, selection: WorkspaceDocumentSelection, word: 
   app.state.updateDocument(`${app.state.document}\n\n${word}`);
   await app.state.flushPending();
   assert.equal(app.state.saveState, "saved");
+}
+
+/** A start doesn't read it. A copy of the texts has none. */
+async function openEarlierChat({ state }: SyncApp): Promise<void> {
+  const [earlier] = state.conversation.history;
+  if (earlier) doneValue(await state.selectConversation(earlier.id));
 }
 
 /** In the damaged text, if it is the work's, or else in the first that opens. */

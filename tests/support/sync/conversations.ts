@@ -6,6 +6,7 @@ import {
   type Conversation,
   conversationSchema,
   createEmptyConversation,
+  isRead,
 } from "@/domain/conversation/conversation";
 import {
   beginConversationSession,
@@ -34,6 +35,8 @@ export class ChattingDevice extends SyncDevice {
   readonly store = new MobileConversationSyncStateStore(this.files.backend, this.files.writer);
   conversation = this.emptyConversation();
   isBusy = false;
+  /** The session whose messages the device fails to read. */
+  damagedSession: string | null = null;
   /** Runs where the store's gate would, before a conversation is written. */
   gate: () => void = () => {};
 
@@ -80,7 +83,7 @@ export class ChattingDevice extends SyncDevice {
 
   /** The texts of each session, by its id. */
   chats(): Record<string, string[]> {
-    const sessions = conversationSessions(this.conversation);
+    const sessions = conversationSessions(this.conversation).filter(isRead);
     return Object.fromEntries(sessions.map((s) => [s.id, s.messages.map((m) => m.content)]));
   }
 
@@ -97,6 +100,24 @@ export class ChattingDevice extends SyncDevice {
     return {
       target: async (key) =>
         this.items.has(key) ? { workspaceType: "short", projectId: key } : null,
+      list: async () =>
+        conversationSessions(this.conversation)
+          .filter(isRead)
+          .map((session) => ({
+            id: session.id,
+            version: JSON.stringify(session),
+            updatedAt: session.updatedAt,
+            messageIds: session.messages.map(({ id }) => id),
+          })),
+      revisions: async () => new Map(),
+      readSession: async (_, id) => {
+        if (id === this.damagedSession) throw new Error("The session is damaged.");
+        return (
+          conversationSessions(this.conversation)
+            .filter(isRead)
+            .find((session) => session.id === id) ?? null
+        );
+      },
       read: async () => ({ conversation: this.conversation, raw: raw() }),
       replace: async (_, expected, conversation) => {
         if (expected !== raw()) return "changed";

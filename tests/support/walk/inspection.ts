@@ -1,6 +1,10 @@
 import assert from "node:assert";
 import { createHash } from "node:crypto";
-import type { Conversation } from "@/domain/conversation/conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  isUnread,
+} from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
@@ -9,6 +13,7 @@ import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Digests } from "@/platform/platform";
+import { required } from "../required";
 import { appStorageOn } from "../storage/workspace";
 
 /** A document or a conversation session. */
@@ -62,15 +67,23 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
       placesOfWord.set(word, [...(placesOfWord.get(word) ?? []), place]);
     }
   };
-  const addConversation = (said: Conversation, projectId: string | null) => {
-    for (const { id, messages } of conversationSessions(said)) {
+  /** A start reads the open session only; each of the others must be readable all the same. */
+  const addConversation = async (
+    said: Conversation,
+    projectId: string | null,
+    readSession: (id: string) => Promise<ConversationSession | null>,
+  ) => {
+    for (const session of conversationSessions(said)) {
+      const { id, messages } = isUnread(session)
+        ? required(await readSession(session.id))
+        : session;
       addText(messages.map(({ content }) => content).join(), { projectId, id });
     }
   };
 
   if (!view) {
     addText(document, { projectId: null, id: ROOT_DOCUMENT_ID });
-    addConversation(conversation, null);
+    await addConversation(conversation, null, async () => null);
   }
   const trees = view?.trees ?? [];
   for (const tree of trees) {
@@ -96,7 +109,11 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
       for (const mark of marksIn(content)) assert(accepted.has(mark), `${mark} was not accepted.`);
     }
     const [first] = selections;
-    if (first) addConversation((await documents.load(first)).active.conversation, projectId);
+    if (!first) continue;
+    const { active } = await documents.load(first);
+    await addConversation(active.conversation, projectId, (id) =>
+      documents.readSession(first, id, "whole"),
+    );
   }
   for (const { id: libraryId, entries } of (await libraryManagement.catalog()).materials) {
     const overview = { domain: "material", libraryId, entryId: null } as const;
@@ -104,7 +121,10 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
       const { content } = await libraryManagement.loadDocument({ ...overview, entryId });
       addText(content, { projectId: libraryId, id: entryId ?? OVERVIEW_ID });
     }
-    addConversation((await libraryManagement.load(overview)).conversation, libraryId);
+    const { conversation: said } = await libraryManagement.load(overview);
+    await addConversation(said, libraryId, (id) =>
+      libraryManagement.readSession(overview, id, "whole"),
+    );
   }
   const titles = new Map(trees.map(({ projectId, label }) => [projectId, label]));
   return { titles, placesOfWord, texts, foundWords, preferences, proposals };

@@ -3,6 +3,7 @@ import { composeApp } from "@/application/compose";
 import { openLibrarySelection } from "@/application/libraries/state";
 import type { Outcome } from "@/application/outcome";
 import type { AppStore } from "@/application/store";
+import { isRead } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { MemoryDisk } from "@/platform/memory/files";
@@ -129,7 +130,7 @@ export class Walker {
       }
     };
     addShown(document, activeDocument?.documentId ?? ROOT_DOCUMENT_ID);
-    for (const { id, messages } of conversationSessions(conversation)) {
+    for (const { id, messages } of conversationSessions(conversation).filter(isRead)) {
       addShown(messages.map(({ content }) => content).join(), id);
     }
     const library = openLibrarySelection(this.app);

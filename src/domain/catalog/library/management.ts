@@ -1,8 +1,9 @@
 import type { LibraryAgentSettings } from "@/domain/catalog/agent/settings";
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
-import type { Conversation } from "@/domain/conversation/conversation";
+import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import type { SessionPart } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { LibraryManagerSettings } from "@/domain/teams/manager-settings";
 import type { LibraryManualChange } from "./manual-change";
@@ -58,6 +59,12 @@ export interface LibraryManagementRepository {
     conversation: Conversation,
     rewrite?: ConversationRewrite,
   ): Promise<void>;
+  /** An earlier session of its conversation; null when there is none. */
+  readSession(
+    library: LibraryAddress,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | null>;
   /** Keeps an unreadable conversation under another name. The next load begins a new one. */
   setConversationAside(library: LibraryAddress): Promise<void>;
   /** Gives the selection to show next; null when the library was deleted. */

@@ -1,12 +1,15 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import type { Conversation } from "@/domain/conversation/conversation";
-import { deleteConversationSession, newestFirst } from "@/domain/conversation/sessions";
+import { type Conversation, isUnread } from "@/domain/conversation/conversation";
+import { deleteConversationSession } from "@/domain/conversation/sessions";
 import { byId } from "@/domain/core/lists/by-id";
 import { laterTime } from "./merge";
 import { mobileMessageValue } from "./message-value";
 import type { ConversationChange } from "./ports";
 
-/** The conversation with one merged session written into it, or deleted from it. */
+/**
+ * The conversation with one merged session written into it, or deleted from it. What is merged must have
+ * been read.
+ */
 export function applyConversationChange(
   conversation: Conversation,
   change: ConversationChange,
@@ -25,11 +28,9 @@ export function applyConversationChange(
   const { history, selectedModelId } = conversation;
   const fresh = { id, selectedModelId, messages: [], createdAt, updatedAt };
   const session = byId(history).get(id) ?? fresh;
+  if (isUnread(session)) throw new Error("A session must be read before it is merged.");
   const others = history.filter((other) => other !== session);
-  return {
-    ...conversation,
-    history: [{ ...session, ...updated(session) }, ...others].sort(newestFirst),
-  };
+  return { ...conversation, history: [{ ...session, ...updated(session) }, ...others] };
 }
 
 /** Messages that the change doesn't know of, such as a reply still streaming, come last. */

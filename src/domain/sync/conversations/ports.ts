@@ -38,7 +38,7 @@ export interface ConversationPort {
   /** What becomes here of a session that was deleted elsewhere. */
   readonly archivedStatus: ConversationSyncConfirmed["native"];
   inventory(): Promise<readonly ConversationMarker[]>;
-  /** Leaves out the ids that name no session. */
+  /** Leaves out the sessions that can't be read, and the ids that name none. */
   read(ids: readonly string[]): Promise<readonly PortSession[]>;
   /** One result for each change, in their order. */
   apply(changes: readonly ConversationChange[]): Promise<readonly ConversationApplyResult[]>;

@@ -17,12 +17,8 @@ import {
   conversationSyncBookSchema,
   conversationSyncSessionSchema,
 } from "@/domain/sync/conversations/records";
-import {
-  type AppliedPlans,
-  applyConversationPlans,
-  type PlannedSession,
-  type SettledSession,
-} from "./apply-plans";
+import type { ConversationSyncIssue } from "@/domain/sync/status";
+import { applyConversationPlans, type PlannedSession, type SettledSession } from "./apply-plans";
 import type { BookContext } from "./book-context";
 import {
   type BookIndex,
@@ -41,21 +37,25 @@ export interface BookResult {
   /** Both count sessions. */
   readonly uploaded: number;
   readonly downloaded: number;
-  readonly issue: AppliedPlans["issue"];
+  readonly issue: ConversationSyncIssue["code"] | null;
 }
 
 /** Syncs one work's conversation. Only the sessions that have changed somewhere are read. */
 export async function syncConversationBook(context: BookContext): Promise<BookResult> {
   const { port, own, local } = context;
   const markers = new Map((await port.inventory()).map(({ id, marker }) => [id, marker]));
-  const changed = await findChangedSessions(context, markers);
+  const found = await findChangedSessions(context, markers);
+  const portSessions = await port.read([...found.keys()].filter((id) => markers.has(id)));
+  const read = byId(portSessions);
+  // Without its messages, a session that is here would pass for deleted. It waits for the next sync.
+  const changed = new Map([...found].filter(([id]) => read.has(id) || !markers.has(id)));
+  const unread = changed.size < found.size ? "conversationsFailed" : null;
   if (changed.size === 0) {
     const sessions = Object.fromEntries(local);
-    return { summary: own, sessions, uploaded: 0, downloaded: 0, issue: null };
+    return { summary: own, sessions, uploaded: 0, downloaded: 0, issue: unread };
   }
 
   const index: BookIndex = own ? await readBookIndex(context, own) : new Map();
-  const portSessions = await port.read([...changed.keys()].filter((id) => markers.has(id)));
   const candidates = await readCandidates(context, changed, index);
   const records = new MessageRecords(context, candidates);
   const natives = byId(await records.upload(portSessions));
@@ -70,7 +70,7 @@ export async function syncConversationBook(context: BookContext): Promise<BookRe
     sessions: Object.fromEntries(published.local),
     uploaded,
     downloaded: applied.length,
-    issue,
+    issue: issue ?? unread,
   };
 }
 

@@ -1,5 +1,7 @@
 import { describe, expect, test } from "vitest";
+import { isRead } from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
+import { QuillmereError } from "@/domain/core/app-error";
 import {
   BOOK_KEY,
   type ChattingDevice,
@@ -28,7 +30,7 @@ test("messages of both devices end up in one order, and then nothing moves", asy
   await syncInOrder(a, b, a, b);
   expect(a.chats()).toEqual({ s: ["一", "甲二", "甲三", "乙二"], t: ["另起"] });
   expect(b.chats()).toEqual(a.chats());
-  const origins = b.conversation.history[0]?.messages.map(({ remote }) => remote?.device);
+  const origins = b.conversation.history.find(isRead)?.messages.map(({ remote }) => remote?.device);
   expect(origins).toEqual(["甲", "甲", "甲", undefined]);
 
   await syncInOrder(a, b);
@@ -66,6 +68,25 @@ test("a rewritten message and a deleted session go on the other device too", asy
   b.deleteSession("t");
   await syncInOrder(a, b, a);
   for (const device of [a, b]) expect(device.chats()).toEqual({ s: ["一", "改写后"] });
+});
+
+test("a session that can't be read is deleted nowhere, and waits while the others go on", async () => {
+  const { a, b } = await sharedSession();
+  a.say("s", "甲二");
+  a.say("t", "另起");
+  b.say("s", "乙二");
+  a.damagedSession = "s";
+  await syncInOrder(b, a, b);
+  expect(await a.issueCodes()).toEqual(["conversationsFailed"]);
+  expect([a.chats(), b.chats()]).toEqual([
+    { s: ["一", "甲二"], t: ["另起"] },
+    { s: ["一", "乙二"], t: ["另起"] },
+  ]);
+  a.damagedSession = null;
+  await syncInOrder(a, b, a);
+  for (const device of [a, b]) {
+    expect(device.chats()).toEqual({ s: ["一", "甲二", "乙二"], t: ["另起"] });
+  }
 });
 
 test("a deleted session doesn't keep the open one from being updated in the same sync", async () => {
@@ -174,7 +195,9 @@ test.each<[string, (device: ChattingDevice) => void, string, string[]]>([
   ["the author writes meanwhile", (b) => b.say("s", "乙二"), "conversationsChanged", ["乙二"]],
   [
     "the gate refuses",
-    () => fail("作品正在生成或保存，请完成后再同步。"),
+    () => {
+      throw new QuillmereError("busy", "作品正在生成或保存，请完成后再同步。");
+    },
     "conversationsChanged",
     [],
   ],

@@ -14,9 +14,9 @@ import {
   libraryDocumentId,
 } from "@/domain/catalog/library/selection";
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
-import type { Conversation } from "@/domain/conversation/conversation";
+import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
-import { allConversationMessages } from "@/domain/conversation/sessions";
+import { conversationSessions, type SessionPart } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { hasDamagedBytes } from "@/domain/core/text/damaged-text";
 import { withRestoredSessions } from "@/domain/proposals/message-references";
@@ -131,13 +131,23 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
     );
   }
 
+  readSession(
+    address: LibraryAddress,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | null> {
+    return this.files.run(address, (library) =>
+      this.options.conversations.readSession(conversationPath(library), sessionId, part),
+    );
+  }
+
   async setConversationAside(address: LibraryAddress): Promise<void> {
     const { conversations } = this.options;
     await this.files.run(address, async (library) => {
       const path = conversationPath(library);
       await conversations.setAside(path);
       const { conversation, isUnreadable } = await conversations.open(path);
-      if (isUnreadable || allConversationMessages(conversation).length > 0) return;
+      if (isUnreadable || conversationSessions(conversation).length > 0) return;
       const restored = withRestoredSessions(conversation, await this.proposals.listAll(library));
       if (restored !== conversation) await conversations.save(path, restored);
     });

@@ -1,5 +1,5 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import type { Conversation } from "@/domain/conversation/conversation";
+import type { WholeConversation } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { safeParse } from "@/domain/core/schema";
 import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
@@ -14,7 +14,7 @@ export function convertedConversation(
   text: string,
   projectId: string,
   movedFiles: ReadonlyMap<string, LongWorkspaceFileReference>,
-): Conversation | undefined {
+): WholeConversation | undefined {
   const conversation = oldConversation(text);
   if (!conversation) return undefined;
   const converted = (message: ChatMessage): ChatMessage => {
@@ -33,7 +33,7 @@ export function convertedConversation(
   };
 }
 
-function oldConversation(text: string): Conversation | undefined {
+function oldConversation(text: string): WholeConversation | undefined {
   try {
     const stored = markedJson(text);
     const isManifest = safeParse(conversationFileManifestSchema, stored).success; // already current

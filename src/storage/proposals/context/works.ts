@@ -1,5 +1,4 @@
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { conversationSessions } from "@/domain/conversation/sessions";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { ProjectConversationRepository } from "@/storage/conversations/repository";
@@ -14,7 +13,7 @@ export interface AgentWorksOptions {
   readonly locks: AgentTransactionLocks;
   readonly books: { loadManifest(type: BookType, projectId: string): Promise<BookProjectManifest> };
   readonly longProjects: { load(projectId: string): Promise<LoadedLongProject> };
-  readonly conversations: Pick<ProjectConversationRepository, "readCurrent">;
+  readonly conversations: Pick<ProjectConversationRepository, "listSessions">;
   readonly proposals: Pick<AgentProposalRepository, "select">;
 }
 
@@ -65,13 +64,11 @@ export class AgentWorks {
     sessionId?: string,
   ): Promise<ReadonlySet<string>> {
     const { locks, conversations } = this.options;
-    const { conversation } = await locks.runExclusive(projectId, () =>
-      conversations.readCurrent(type, projectId),
+    const sessions = await locks.runExclusive(projectId, () =>
+      conversations.listSessions(type, projectId),
     );
-    const sessions = conversationSessions(conversation, true).filter(
-      ({ id }) => sessionId === undefined || id === sessionId,
-    );
-    return new Set(sessions.flatMap(({ messages }) => messages.map(({ id }) => id)));
+    const asked = sessions.filter(({ id }) => sessionId === undefined || id === sessionId);
+    return new Set(asked.flatMap(({ messageIds }) => messageIds));
   }
 
   /** Null when the work has none. */

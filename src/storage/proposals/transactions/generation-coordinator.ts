@@ -12,9 +12,9 @@ import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import { AgentProposalTransactionConflictError } from "@/storage/proposals/errors";
 import {
   type AgentProposalGenerationIntent,
-  agentProposalGenerationIntentSchema,
   agentProposalGenerationStoredIntentSchema,
   type StoredGenerationIntent,
+  validateGenerationIntent,
 } from "./generation-intent";
 import type { TransactionOptions } from "./proposal-coordinator";
 import { proposalFile, type Work, workFilePath } from "./work-files";
@@ -42,7 +42,7 @@ export class AgentProposalGenerationTransactionCoordinator {
 
   /** The signal counts until the intent is written. */
   async commit(record: AgentProposalGenerationIntent, signal?: AbortSignal): Promise<void> {
-    const intent = parse(agentProposalGenerationIntentSchema, record);
+    const intent = validateGenerationIntent(record);
     const { queue, locks } = this.options;
     return queue.enqueue(intent.projectId, async () => {
       assertNotStopped(signal);
@@ -94,7 +94,7 @@ export class AgentProposalGenerationTransactionCoordinator {
     const read = await conversationFiles.read(path, text).catch(() => null);
     if (read) {
       const { conversation } = read;
-      parse(agentProposalGenerationIntentSchema, { ...intent, schemaVersion: 1, conversation });
+      validateGenerationIntent({ ...intent, schemaVersion: 1, conversation });
     }
 
     for (const proposal of [intent.previousFinal, intent.replacement]) {

@@ -1,9 +1,10 @@
 import * as v from "valibot";
 import { contentRevisionSchema } from "@/domain/agent/revisions";
+import { type Conversation, isRead } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { workspaceTimestampSchema } from "@/domain/core/field-schemas";
 import { areDistinct } from "@/domain/core/lists/distinct";
-import { type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
+import { parse, type RecordOf, type ReportIssue, rules } from "@/domain/core/schema";
 import { prefixedWorkspaceIdSchema, workspaceStableIdSchema } from "@/domain/core/workspace-ids";
 import { projectMatchesWorkspaceType, workspaceTypeSchema } from "@/domain/core/workspace-records";
 import { proposalAssistantMessage } from "@/domain/proposals/message-references";
@@ -55,7 +56,22 @@ export const agentProposalGenerationIntentSchema = v.pipe(
     }
   }),
 );
-export type AgentProposalGenerationIntent = RecordOf<typeof agentProposalGenerationIntentSchema>;
+export interface AgentProposalGenerationIntent
+  extends Omit<RecordOf<typeof agentProposalGenerationIntentSchema>, "conversation"> {
+  readonly conversation: Conversation;
+}
+
+/** The rules are about a reply of the open session. Sessions that were not read stay as they are. */
+export function validateGenerationIntent(
+  intent: AgentProposalGenerationIntent,
+): AgentProposalGenerationIntent {
+  const { conversation } = intent;
+  const read = { ...conversation, history: conversation.history.filter(isRead) };
+  return {
+    ...parse(agentProposalGenerationIntentSchema, { ...intent, conversation: read }),
+    conversation,
+  };
+}
 
 /** Version 2, which is written today, names a conversation whose pieces are stored already. */
 export const agentProposalGenerationStoredIntentSchema = v.variant("schemaVersion", [

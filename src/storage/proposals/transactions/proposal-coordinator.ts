@@ -93,8 +93,12 @@ export class AgentProposalTransactionCoordinator {
       await this.log.assertNoPendingIntent(intent);
       await this.assertProposalReservation(intent);
       await this.assertExpectedRevisions(intent);
-      await this.readConversationWrite(intent);
+      const conversation = await this.readConversationWrite(intent);
       await this.log.commit(intent);
+      if (conversation) {
+        const path = workFilePath(intent, PROJECT_CONVERSATION_FILE);
+        await this.options.conversationFiles.collectGarbage(path);
+      }
       if (writtenNovel) {
         await novels.cacheWritten(writtenNovel.novel);
         await revisions.cacheIndexRevision(intent, writtenNovel.indexRevision);

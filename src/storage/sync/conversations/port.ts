@@ -1,6 +1,12 @@
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
-import { allConversationMessages, conversationSessions } from "@/domain/conversation/sessions";
+import {
+  type Conversation,
+  type ConversationSession,
+  type EarlierSession,
+  isRead,
+} from "@/domain/conversation/conversation";
+import { newestFirst } from "@/domain/conversation/sessions";
+import { QuillmereError } from "@/domain/core/app-error";
 import { byId } from "@/domain/core/lists/by-id";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { stableSyncJson } from "@/domain/sync/canonical-json";
@@ -13,9 +19,12 @@ import type {
   ConversationApplyResult,
   ConversationChange,
   ConversationLease,
+  ConversationMarker,
   ConversationPort,
   PortMessage,
+  PortSession,
 } from "@/domain/sync/conversations/ports";
+import type { SessionListing } from "@/storage/conversations/file-store";
 import type { ReplaceableConversation } from "@/storage/conversations/repository";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
 
@@ -27,7 +36,16 @@ export interface ConversationSyncTarget {
 /** The conversations of works, as the project repository offers them to sync. */
 export interface ConversationSyncAccess {
   target(key: string): Promise<ConversationSyncTarget | null>;
-  read(target: ConversationSyncTarget): Promise<ReplaceableConversation>;
+  /** All sessions but an empty open one, without reading their messages. */
+  list(target: ConversationSyncTarget): Promise<readonly SessionListing[]>;
+  /** By the id of a reply: the revisions of its proposals. */
+  revisions(target: ConversationSyncTarget): Promise<ReadonlyMap<string, readonly string[]>>;
+  readSession(target: ConversationSyncTarget, id: string): Promise<ConversationSession | null>;
+  /** The whole conversation, with these sessions read. */
+  read(
+    target: ConversationSyncTarget,
+    sessionIds: ReadonlySet<string>,
+  ): Promise<ReplaceableConversation>;
   /** "busy" during a transaction of the work, "changed" when the file no longer holds `raw`. */
   replace(
     target: ConversationSyncTarget,
@@ -47,11 +65,6 @@ export interface ConversationPortOptions {
   withSyncWrite(work: () => Promise<void>): Promise<void>;
 }
 
-interface LoadedWork extends ReplaceableConversation {
-  readonly target: ConversationSyncTarget;
-  readonly proposals: ProposalsById;
-}
-
 /** The sync write gate already keeps other writers away, so every key is granted. */
 export const immediateConversationLease: ConversationLease = {
   acquire: async (keys) => ({ released: [...keys], finish: async () => {} }),
@@ -59,35 +72,24 @@ export const immediateConversationLease: ConversationLease = {
 
 /** One work's conversation for one sync run. It never writes over a session that has changed. */
 export function mobileConversationPort(options: ConversationPortOptions): ConversationPort {
-  /** What the inventory saw, kept until the next write. Null when the work isn't here. */
-  let loaded: LoadedWork | null = null;
+  const { key, access } = options;
   return {
-    logicalKey: options.key,
+    logicalKey: key,
     archivedStatus: "absent",
 
     async inventory() {
-      const work = await load(options);
-      loaded = work;
-      if (work === null) return [];
-      return mapConcurrently(conversationSessions(work.conversation), async (session) => ({
-        id: session.id,
-        marker: await options.hash(markerText(session, work.proposals)),
-      }));
+      const target = await access.target(key);
+      return target ? markersOf(options, target, await access.list(target)) : [];
     },
 
     async read(ids) {
-      loaded ??= await load(options);
-      if (loaded === null) return [];
-      const { conversation, proposals } = loaded;
-      const sessions = byId(conversationSessions(conversation));
-      const found = ids.flatMap((id) => sessions.get(id) ?? []);
-      return mapConcurrently(found, async (session) => ({
-        id: session.id,
-        marker: await options.hash(markerText(session, proposals)),
-        createdAt: session.createdAt,
-        deleted: false,
-        messages: session.messages.map((message) => portMessage(message, proposals)),
-      }));
+      const target = await access.target(key);
+      if (target === null) return [];
+      const wanted = new Set(ids);
+      const listed = (await access.list(target)).filter(({ id }) => wanted.has(id));
+      const markers = await markersOf(options, target, listed);
+      const read = await mapConcurrently(markers, (marker) => readSession(access, target, marker));
+      return read.filter((session) => session !== null);
     },
 
     async apply(changes) {
@@ -98,32 +100,41 @@ export function mobileConversationPort(options: ConversationPortOptions): Conver
         });
       } catch (failure) {
         if (!isGateRefusal(failure)) throw failure;
-      } finally {
-        loaded = null;
       }
       return results;
     },
   };
 }
 
-async function load({ key, access }: ConversationPortOptions): Promise<LoadedWork | null> {
-  const target = await access.target(key);
-  if (target === null) return null;
-  const { conversation, raw } = await access.read(target);
-  const ids = allConversationMessages(conversation).flatMap(({ proposalIds }) => proposalIds);
-  return { target, conversation, raw, proposals: await access.proposals(target, ids) };
+/** Made of the session's version and of the revisions of its proposals, so no message is read. */
+async function markersOf(
+  { access, hash }: ConversationPortOptions,
+  target: ConversationSyncTarget,
+  sessions: readonly SessionListing[],
+): Promise<readonly ConversationMarker[]> {
+  if (sessions.length === 0) return [];
+  const revisions = await access.revisions(target);
+  return mapConcurrently(sessions, async ({ id, version, messageIds }) => ({
+    id,
+    marker: await hash(
+      stableSyncJson([version, messageIds.flatMap((message) => revisions.get(message) ?? [])]),
+    ),
+  }));
 }
 
-function markerText({ updatedAt, messages }: ConversationSession, proposals: ProposalsById) {
-  return stableSyncJson({
-    updatedAt,
-    messages: messages.map(({ id, status, content, proposalIds }) => [
-      id,
-      status,
-      content.length,
-      proposalIds.map((proposalId) => proposals.get(proposalId)?.revision ?? 0),
-    ]),
-  });
+/** Null for one that can't be read: it stays as it was last synced, and the others go on. */
+async function readSession(
+  access: ConversationSyncAccess,
+  target: ConversationSyncTarget,
+  { id, marker }: ConversationMarker,
+): Promise<PortSession | null> {
+  const session = await access.readSession(target, id).catch(() => null);
+  if (session === null) return null;
+  const { createdAt, messages } = session;
+  const ids = messages.flatMap(({ proposalIds }) => proposalIds);
+  const proposals = await access.proposals(target, ids);
+  const records = messages.map((message) => portMessage(message, proposals));
+  return { id, marker, createdAt, deleted: false, messages: records };
 }
 
 function portMessage(message: ChatMessage, proposals: ProposalsById): PortMessage {
@@ -137,29 +148,43 @@ async function applyChanges(
   options: ConversationPortOptions,
   changes: readonly ConversationChange[],
 ): Promise<readonly ConversationApplyResult[]> {
-  const work = await load(options);
-  if (work === null) return unapplied(changes, "changed");
-  const markerIn = async (conversation: Conversation, id: string) => {
-    const session = conversationSessions(conversation).find((other) => other.id === id);
-    return session ? options.hash(markerText(session, work.proposals)) : null;
-  };
+  const { key, access } = options;
+  const target = await access.target(key);
+  if (target === null) return unapplied(changes, "changed");
+  // Read before the markers: the replacement fails if anything changes after it.
+  const before = await access.read(target, new Set(changes.map(({ id }) => id)));
+  const listed = await access.list(target);
+  const markers = byId(await markersOf(options, target, listed));
 
-  let { conversation } = work;
+  let { conversation } = before;
   const accepted = new Set<string>();
   for (const change of changes) {
     // Compared as loaded: deleting another session moves the time of the active one.
-    if ((await markerIn(work.conversation, change.id)) !== change.expectedMarker) continue;
+    if ((markers.get(change.id)?.marker ?? null) !== change.expectedMarker) continue;
     conversation = applyConversationChange(conversation, change, options);
     accepted.add(change.id);
   }
   if (accepted.size === 0) return unapplied(changes, "changed");
 
-  const outcome = await options.access.replace(work.target, work.raw, conversation);
-  return mapConcurrently(changes, async ({ id }) => {
-    const status = accepted.has(id) ? outcome : "changed";
-    const marker = status === "applied" ? ((await markerIn(conversation, id)) ?? "") : null;
-    return { id, status, marker };
-  });
+  const history = newestSessionsFirst(conversation.history, listed);
+  const outcome = await access.replace(target, before.raw, { ...conversation, history });
+  if (outcome !== "applied") return unapplied(changes, outcome);
+  const applied = byId(await markersOf(options, target, await access.list(target)));
+  return changes.map(({ id }) =>
+    accepted.has(id)
+      ? { id, status: "applied", marker: applied.get(id)?.marker ?? "" }
+      : { id, status: "changed", marker: null },
+  );
+}
+
+function newestSessionsFirst(
+  history: readonly EarlierSession[],
+  listed: readonly SessionListing[],
+): readonly EarlierSession[] {
+  const listings = byId(listed);
+  const timed = (session: EarlierSession) =>
+    isRead(session) ? session : (listings.get(session.id) ?? { id: session.id, updatedAt: "" });
+  return [...history].sort((a, b) => newestFirst(timed(a), timed(b)));
 }
 
 function unapplied(
@@ -170,5 +195,5 @@ function unapplied(
 }
 
 function isGateRefusal(failure: unknown): boolean {
-  return failure instanceof Error && failure.message.includes("请完成后再同步");
+  return failure instanceof QuillmereError && failure.detail.code === "busy";
 }

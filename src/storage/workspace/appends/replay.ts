@@ -1,5 +1,5 @@
 import type { Conversation } from "@/domain/conversation/conversation";
-import { ConversationFileStore } from "@/storage/conversations/file-store";
+import { ConversationFileStore, EVERY_SESSION } from "@/storage/conversations/file-store";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
 
@@ -21,7 +21,7 @@ export async function replayAppend(
 ): Promise<void> {
   const { raw } = await new ConversationFileStore(files).prepare(conversationPath, conversation);
   // A new store has empty caches, so this verifies that every blob is on disk.
-  await new ConversationFileStore(files).read(conversationPath, raw);
+  await new ConversationFileStore(files).read(conversationPath, raw, EVERY_SESSION);
   await writeDocument();
   await files.writer.write(conversationPath, raw);
   await files.backend.delete(intentPath);

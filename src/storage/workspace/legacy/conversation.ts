@@ -8,7 +8,7 @@ import type { ConversationRewrite } from "@/domain/conversation/rewrite";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { safeParse } from "@/domain/core/schema";
-import { type ConversationFile, WITHOUT_COLLECTION } from "@/storage/conversations/file-store";
+import { type ConversationFile, EVERY_SESSION } from "@/storage/conversations/file-store";
 import { isDamagedManifest } from "@/storage/conversations/files";
 import {
   CONVERSATION_DATA_DIRECTORY,
@@ -117,7 +117,7 @@ export class LegacyConversation {
     const isOlder = !stored.segmented && allConversationMessages(conversation).length > 0;
     if (wasInterrupted || isOlder) {
       try {
-        conversation = await files.write(PATH, conversation, WITHOUT_COLLECTION);
+        conversation = await files.write(PATH, conversation);
       } catch {
         // On a full disk the conversation is readable all the same; the next start tries again.
         return conversation;
@@ -133,7 +133,7 @@ export class LegacyConversation {
     const { files } = this.conversations;
     const text = await backend.read(PATH);
     try {
-      return await files.read(PATH, text);
+      return await files.read(PATH, text, EVERY_SESSION);
     } catch (cause) {
       if (!isDamagedManifest(text) && !(await files.hasSegments(PATH))) {
         await corruptBackup.move(PATH);
@@ -143,7 +143,7 @@ export class LegacyConversation {
       if (!(await restoreMissingRootConversationBlobs(this.options, text))) {
         throw new QuillmereError("storage", BLOBS_ARE_MISSING, { cause });
       }
-      const restored = await files.read(PATH, text);
+      const restored = await files.read(PATH, text, EVERY_SESSION);
       warnings.push("已从本地迁移备份恢复旧版会话，原始记录已保留。");
       return restored;
     }

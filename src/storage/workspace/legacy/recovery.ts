@@ -1,7 +1,7 @@
 import type { Conversation } from "@/domain/conversation/conversation";
 import { migrateStoredConversation } from "@/domain/conversation/migration";
 import { ConversationBlobStore } from "@/storage/conversations/blob-store";
-import { ConversationFileStore } from "@/storage/conversations/file-store";
+import { ConversationFileStore, EVERY_SESSION } from "@/storage/conversations/file-store";
 import { conversationMigrationArchiveSchema, manifestIn } from "@/storage/conversations/files";
 import {
   CONVERSATION_DATA_DIRECTORY,
@@ -42,7 +42,8 @@ async function restore(storage: Storage, manifestText: string): Promise<boolean>
   await new ConversationFileStore(storage).prepare(CONVERSATION_FILE_NAME, plan.conversation);
   if ((await backend.read(CONVERSATION_FILE_NAME)) !== manifestText) return false;
   // A new store has empty caches, so it reads every blob.
-  await new ConversationFileStore(storage).read(CONVERSATION_FILE_NAME, manifestText);
+  const files = new ConversationFileStore(storage);
+  await files.read(CONVERSATION_FILE_NAME, manifestText, EVERY_SESSION);
   return true;
 }
 

@@ -1,5 +1,6 @@
-import type { Conversation } from "@/domain/conversation/conversation";
+import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
+import type { SessionPart } from "@/domain/conversation/sessions";
 import { DAMAGED_TEXT, hasDamagedBytes } from "@/domain/core/text/damaged-text";
 import {
   projectMatchesWorkspaceType,
@@ -133,6 +134,18 @@ export class ProjectDocumentCoordinator {
       const workspaceType = await this.workspaceTypeFor(projectId);
       await this.options.conversations.save(workspaceType, projectId, conversation, rewrite);
     });
+  }
+
+  /** Of the open work's conversation. Null when there is no such session. */
+  readSession(
+    { workspaceType, projectId }: WorkspaceDocumentSelection,
+    sessionId: string,
+    part: SessionPart,
+  ): Promise<ConversationSession | null> {
+    const { queue, conversations } = this.options;
+    return queue.enqueue(projectId, () =>
+      conversations.readSession(workspaceType, projectId, sessionId, part),
+    );
   }
 
   async setConversationAside({

@@ -1,4 +1,9 @@
-import type { Conversation } from "@/domain/conversation/conversation";
+import {
+  type Conversation,
+  type ConversationSession,
+  isUnread,
+  type UnreadSession,
+} from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import { cutText, textStart } from "@/domain/core/text/cut-text";
 import { plainLine } from "@/domain/core/text/plain-line";
@@ -10,6 +15,8 @@ export interface ConversationHistoryItem {
   readonly title: string;
   readonly preview: string;
   readonly updatedAt: string;
+  /** Until its lines are read from the disk, which its row does when it appears. */
+  readonly unread?: UnreadSession;
 }
 
 const TITLE_MAX_LENGTH = 42;
@@ -21,17 +28,38 @@ const READ_LENGTH = 1000;
 export function createConversationHistoryItems(
   conversation: Conversation,
 ): readonly ConversationHistoryItem[] {
-  return conversationSessions(conversation).map(({ id, messages, updatedAt }) => {
-    const prompt = messages.find(({ role }) => role === "user");
-    const last = messages.findLast(({ content }) => content.trim() !== "");
-    return {
-      id,
-      current: id === conversation.activeSessionId,
-      title: lineOf(prompt?.content ?? "未命名对话", TITLE_MAX_LENGTH),
-      preview: lineOf(last?.content ?? "", PREVIEW_MAX_LENGTH),
-      updatedAt,
-    };
-  });
+  return conversationSessions(conversation).map((session) =>
+    isUnread(session)
+      ? { ...placeholder(session, "正在读取…", TWO_LINES), unread: session }
+      : historyItem(session, session.id === conversation.activeSessionId),
+  );
+}
+
+export function historyItem(
+  { id, messages, updatedAt }: ConversationSession,
+  current = false,
+): ConversationHistoryItem {
+  const prompt = messages.find(({ role }) => role === "user");
+  const last = messages.findLast(({ content }) => content.trim() !== "");
+  return {
+    id,
+    current,
+    title: lineOf(prompt?.content ?? "未命名对话", TITLE_MAX_LENGTH),
+    preview: lineOf(last?.content ?? "", PREVIEW_MAX_LENGTH),
+    updatedAt,
+  };
+}
+
+/** It stays in the list, so that the author can delete it. */
+export function unreadableHistoryItem(session: UnreadSession): ConversationHistoryItem {
+  return placeholder(session, "无法读取的对话", "记录已损坏，或暂时无法读取。其他对话不受影响。");
+}
+
+/** As high as most previews, so that the list stays where it is. */
+const TWO_LINES = "\u00a0\n\u00a0";
+
+function placeholder({ id }: UnreadSession, title: string, preview: string) {
+  return { id, current: false, title, preview, updatedAt: "" };
 }
 
 function lineOf(markdown: string, maxLength: number): string {

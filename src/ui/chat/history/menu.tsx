@@ -14,6 +14,7 @@ import { themedStyles } from "@/ui/theme/themed-styles";
 import { WorkspaceTreeActionMenu } from "@/ui/workspace/projects/tree-action-menu";
 import { ConversationDeleteDialog } from "./delete-dialog";
 import { type ConversationHistoryItem, createConversationHistoryItems } from "./items";
+import type { ReadExcerpt } from "./read-item";
 import { ConversationHistoryRow } from "./row";
 
 interface ConversationHistoryMenuProps {
@@ -22,6 +23,7 @@ interface ConversationHistoryMenuProps {
   readonly disabled: boolean;
   /** Why nothing can be opened, if that takes longer than a moment. */
   readonly isRunning: boolean;
+  readonly readExcerpt: ReadExcerpt;
   readonly onSelect: (sessionId: string) => void;
   /** Resolves to true when the session was deleted. */
   readonly onDelete: (sessionId: string) => Promise<boolean>;
@@ -42,6 +44,7 @@ export function ConversationHistoryMenu({
   conversation,
   disabled,
   isRunning,
+  readExcerpt,
   onSelect,
   onDelete,
   onClose,
@@ -80,6 +83,7 @@ export function ConversationHistoryMenu({
             <ConversationHistoryRow
               item={item}
               disabled={locked}
+              readExcerpt={readExcerpt}
               onSelect={onSelect}
               onMore={(of, anchor) => setAction({ kind: "menu", item: of, anchor })}
             />

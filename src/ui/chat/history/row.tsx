@@ -8,22 +8,26 @@ import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { useTheme } from "@/ui/theme/provider";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { type ConversationHistoryItem, historyTimeLabel } from "./items";
+import { type ReadExcerpt, useReadItem } from "./read-item";
 
 interface ConversationHistoryRowProps {
   readonly item: ConversationHistoryItem;
   readonly disabled: boolean;
+  readonly readExcerpt: ReadExcerpt;
   readonly onSelect: (sessionId: string) => void;
   readonly onMore: (item: ConversationHistoryItem, anchor: Frame) => void;
 }
 
 export function ConversationHistoryRow({
-  item,
+  item: listed,
   disabled,
+  readExcerpt,
   onSelect,
   onMore,
 }: ConversationHistoryRowProps) {
   const { colors } = useTheme();
   const styles = useStyles();
+  const item = useReadItem(listed, readExcerpt);
   const moreRef = useRef<View>(null);
   return (
     <View style={[styles.row, item.current && styles.current]}>
@@ -48,7 +52,7 @@ export function ConversationHistoryRow({
           <Text numberOfLines={2} style={styles.detail}>
             {item.preview || "等待 AI 回复"}
           </Text>
-          <Text style={styles.time}>{historyTimeLabel(item.updatedAt)}</Text>
+          <Text style={styles.time}>{historyTimeLabel(item.updatedAt) || "\u00a0"}</Text>
         </View>
       </Pressable>
       <IconButton

@@ -23,6 +23,9 @@ export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
   const deleteConversation = useAppStore((app) =>
     isLibraryOpen(app) ? app.deleteLibraryConversation : app.deleteConversation,
   );
+  const readExcerpt = useAppStore((app) =>
+    isLibraryOpen(app) ? app.readLibraryConversationExcerpt : app.readConversationExcerpt,
+  );
 
   const deleteSession = async (sessionId: string) => {
     const outcome = await deleteConversation(sessionId);
@@ -37,6 +40,7 @@ export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
       conversation={conversation}
       disabled={locked}
       isRunning={isRunning}
+      readExcerpt={readExcerpt}
       onSelect={onSelect}
       onDelete={deleteSession}
       onClose={onClose}

@@ -2,6 +2,7 @@ import assert from "node:assert";
 import { vi } from "vitest";
 import { openLibrarySelection } from "@/application/libraries/state";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { isRead } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import type { BookType } from "@/domain/core/workspace-records";
 import { isWorkKey } from "@/domain/sync/item";
@@ -318,7 +319,10 @@ async function manageChats(device: SimulatedDevice, simulation: Simulation): Pro
   if (!session || dice.chance(40)) await device.unlessKilled(state.startNewConversation());
   else if (dice.chance(50)) await device.unlessKilled(state.selectConversation(session.id));
   else {
-    simulation.release(session.messages.map(({ content }) => content));
+    const key = [...device.chats.keys()].find((one) => one.endsWith(` ${session.id}`));
+    const stored = (key && device.chats.get(key)) || [];
+    const shown = isRead(session) ? session.messages.map(({ content }) => content) : [];
+    simulation.release([...stored, ...shown]);
     await device.unlessKilled(state.deleteConversation(session.id));
   }
 }

@@ -1,11 +1,13 @@
 import assert from "node:assert";
 import { workspaceSelectionIsReadOnly } from "@/application/workspace/document-selection";
+import { isRead } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import { sameSyncContent } from "@/domain/sync/content";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import type { SyncMetadata } from "@/domain/sync/metadata";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { HttpFetch } from "@/platform/platform";
+import { EVERY_SESSION } from "@/storage/conversations/file-store";
 import { SecureKeyStore } from "@/storage/models/key-store";
 import { createMobileModelSync, withModelConfigSync } from "@/storage/sync/models";
 import { MobileSyncMetadataStore } from "@/storage/sync/settings/metadata-store";
@@ -162,8 +164,11 @@ export class SimulatedDevice {
     for (const key of this.items.keys()) {
       const target = await deviceSyncWorkspace.conversationTarget(key);
       if (!target) continue;
-      const read = conversations.readForSync(target.workspaceType, target.projectId);
-      for (const { id, messages } of conversationSessions((await read).conversation)) {
+      const { workspaceType, projectId } = target;
+      const read = conversations.readForSync(workspaceType, projectId, EVERY_SESSION);
+      for (const session of conversationSessions((await read).conversation)) {
+        assert(isRead(session));
+        const { id, messages } = session;
         chats.set(
           `${key} ${id}`,
           messages.map(({ content }) => content),
