@@ -343,7 +343,7 @@ test("a new chapter's plan stays while its text waits, and a deletion names what
   await sendPrompt(page, "再写一卷");
   await shown(page, "● 3 项待审阅");
   await waitForRunEnd(page);
-  await changeRow(page, "归航 · 章卡").click();
+  await changeRow(page, "北境").click();
   await button(page, "拒绝").click();
   await expectToast(page, /^错误：另一项修改「归航 · 正文」要用到它。/);
 

@@ -30,29 +30,39 @@ export function missingCreation(
 }
 
 /**
- * The first waiting proposal that would have nothing to be written into, were the work left as it is
- * in `without`: without what another proposal creates.
+ * The last waiting proposal that would have nothing to be written into, were the work left as it is
+ * in `without`: without what another proposal creates. No other one needs it, so it can be rejected.
  */
 export function strandedProposal(
   creating: AgentProposal,
   without: WorkCandidate["stored"],
   waiting: readonly AgentProposal[],
 ): AgentProposal | undefined {
-  const ids = creationsOf(creating).map(({ target }) => `"${target.id}"`);
   const oldestFirst = waiting.toSorted((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt));
   for (const ofRun of grouped(oldestFirst, ({ runId }) => runId).values()) {
-    const naming = ofRun.filter(
-      (one) =>
-        one.operations.some(({ kind }) => kind !== "delete") &&
-        ids.some((id) => mentionsIn(one).includes(id)),
-    );
+    const naming = namingCreations(creating, ofRun);
     if (naming.length === 0) continue;
     // Some only name it as a neighbour that was numbered anew, so they are tried.
     const { proposals } = withProposals(storedWork(without), ofRun);
-    const stranded = naming.find((one) => !proposals.includes(one));
+    const stranded = naming.findLast((one) => !proposals.includes(one));
     if (stranded) return stranded;
   }
   return undefined;
+}
+
+/** Those that name what a proposal creates, or what one of them creates. */
+function namingCreations(
+  creating: AgentProposal,
+  oldestFirst: readonly AgentProposal[],
+): readonly AgentProposal[] {
+  const ids = creationsOf(creating).map(({ target }) => `"${target.id}"`);
+  return oldestFirst.filter((one) => {
+    if (one.operations.every(({ kind }) => kind === "delete")) return false;
+    const mentions = mentionsIn(one);
+    const isNaming = ids.some((id) => mentions.includes(id));
+    if (isNaming) ids.push(...creationsOf(one).map(({ target }) => `"${target.id}"`));
+    return isNaming;
+  });
 }
 
 /** All that a proposal names: its targets, and what it changes in the structure. */

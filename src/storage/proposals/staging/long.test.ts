@@ -194,7 +194,7 @@ describe("a chain of create, write and rename in one run", () => {
     const run = await novelRun();
     const { create, write, rename } = await stageChain(run);
     const refusal = "另一项修改「定名 · 正文」要用到它。两项都不要时，请先拒绝那一项。";
-    await expect(run.reject(create)).rejects.toThrow("另一项修改「新章 · 正文」要用到它");
+    await expect(run.reject(create)).rejects.toThrow(refusal);
     await run.reject(write);
     await expect(run.reject(create)).rejects.toThrow(refusal);
     await run.approve(create);
