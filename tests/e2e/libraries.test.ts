@@ -288,7 +288,10 @@ test("a grouped library of many entries is browsed in both trees, and bound to a
   expect(await field(page, "方法技能名称").inputValue()).toBe("查重");
   await button(page, "作品内委派").click();
   await expectAccessible(page);
+  await field(page, "技能管理子智能体调用说明").fill("只在我说时");
+  await button(page, "可用技能").click();
   await button(page, "返回设置").click();
+  await button(page, "放弃填写").click();
   await waitForDocument(page, "库说明");
 
   await page.goto(`${inject("app")}/settings`);

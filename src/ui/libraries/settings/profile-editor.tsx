@@ -46,8 +46,10 @@ export function LibraryAgentProfileEditor({
     setEdited({ base: stored, draft: { ...draft, ...fields } });
   const { domain } = stored;
   const isChanged = !sameProfile(draft, stored);
+  const [isDelegationChanged, setDelegationChanged] = useState(false);
   const confirmDrop = useConfirmDrop();
-  const allowLeave = useLeaveGuard(isChanged, useGoBack("/settings"), (leave) => {
+  const isUnsaved = isChanged || isDelegationChanged;
+  const allowLeave = useLeaveGuard(isUnsaved, useGoBack("/settings"), (leave) => {
     void confirmDrop().then((drops) => drops && allowLeave(leave));
   });
 
@@ -66,9 +68,11 @@ export function LibraryAgentProfileEditor({
       </View>
       <SettingsCard>
         <View style={styles.card}>
-          {tab === "delegation" ? (
-            <LibraryManagerSettingsPanel domain={domain} />
-          ) : (
+          {/* Only hidden, so that what was typed there survives a look at another tab. */}
+          <View style={tab !== "delegation" && styles.hidden}>
+            <LibraryManagerSettingsPanel domain={domain} onUnsavedChange={setDelegationChanged} />
+          </View>
+          {tab !== "delegation" && (
             <View>
               <Text role="heading" aria-level={2} style={styles.heading}>
                 {TAB_LABELS[tab]}

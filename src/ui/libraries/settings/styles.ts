@@ -6,6 +6,7 @@ export const useLibrarySettingsStyles = themedStyles((colors) =>
   StyleSheet.create({
     fill: { flex: 1 },
     stack: { gap: spacing.md },
+    hidden: { display: "none" },
     card: { gap: spacing.md, padding: spacing.md },
     tabs: { flexDirection: "row", alignItems: "center", gap: spacing.sm },
     tabChoice: { flex: 1 },

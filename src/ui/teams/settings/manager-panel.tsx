@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Text, View } from "react-native";
 import { BUILTIN_LIBRARY_MANAGER_NAMES } from "@/domain/agent/library-managers";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
@@ -21,6 +21,8 @@ interface LibraryManagerSettingsPanelProps {
   readonly domain: CatalogDomain;
   /** The page of teams has its own switch for the manager. */
   readonly inTeamSettings?: boolean;
+  /** For a page that guards its own way out. */
+  readonly onUnsavedChange?: (isUnsaved: boolean) => void;
 }
 
 /** It counts only while the store holds the settings that it was made from. */
@@ -33,6 +35,7 @@ interface Edit {
 export function LibraryManagerSettingsPanel({
   domain,
   inTeamSettings = false,
+  onUnsavedChange,
 }: LibraryManagerSettingsPanelProps) {
   const styles = useTeamStyles();
   const { showWarning } = useAppToast();
@@ -43,6 +46,7 @@ export function LibraryManagerSettingsPanel({
   const draft = edit?.base === settings ? edit.draft : settings;
   const isChanged = JSON.stringify(draft) !== JSON.stringify(settings);
   useUnsavedText(isChanged);
+  useEffect(() => onUnsavedChange?.(isChanged), [onUnsavedChange, isChanged]);
 
   function change(fields: Partial<LibraryManagerSettings[CatalogDomain]>): void {
     if (draft === null) return;
