@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { View } from "react-native";
 import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { MarketplaceBindEmail } from "./account/bind-email";
@@ -19,10 +19,13 @@ interface CommunityTabsProps {
 
 /** The selected tab, and the own publication that the publish tab is changing. */
 export function useCommunityTabs<Publication>() {
-  const [place, setPlace] = useKeptState<{ tab: Tab; editing: Publication | null }>("tab", () => ({
-    tab: "browse",
-    editing: null,
-  }));
+  const [place, setPlace, forgetPlace] = useKeptState<{
+    tab: Tab;
+    editing: Publication | null;
+  }>("tab", () => ({ tab: "browse", editing: null }));
+  useEffect(() => {
+    if (place.tab !== "publish") forgetPlace(); // the page opens there again only for its form
+  });
   return {
     ...place,
     select: (tab: Tab) => setPlace({ tab, editing: null }),
