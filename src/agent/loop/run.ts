@@ -1,5 +1,9 @@
 import { failureTexts } from "@/agent/transport/http/failure-texts";
-import type { AssistantMessage, SystemMessage } from "@/agent/transport/messages/message";
+import type {
+  AssistantMessage,
+  SystemMessage,
+  ToolResultMessage,
+} from "@/agent/transport/messages/message";
 import { getCurrentTools, getToolStateChanges } from "@/agent/transport/messages/system-messages";
 import {
   type AgentContext,
@@ -179,7 +183,7 @@ function declareToolChanges(
 }
 
 const MOST_REPEATS = 5;
-const MOST_TURNS_WITHOUT_NEWS = 15;
+const MOST_FAILURES_IN_A_ROW = 15;
 
 /**
  * Ends a run whose model goes round in circles, as a weak one does when it is refused: it sends the
@@ -190,7 +194,8 @@ class RepetitionCheck {
   private readonly outcomes = new Set<string>();
   /** How often each turn has come since the last outcome that was new. */
   private readonly counts = new Map<string, number>();
-  private turnsWithoutNews = 0;
+  /** Failed turns since the last new success. Reading a known text again is neither. */
+  private failures = 0;
 
   /** Throws when the same has happened too often, and nothing new came between. */
   observe(reply: AssistantMessage, { toolResults, refusals }: AnsweredBatch): void {
@@ -204,15 +209,16 @@ class RepetitionCheck {
       return JSON.stringify([toolName, given, content, details]);
     });
     const isNew = (at: number) => !this.outcomes.has(outcomes[at] ?? "");
-    const isNews = toolResults.some((one, at) => isNew(at) && !one.isError && !refusals.has(one));
-    this.turnsWithoutNews = isNews ? 0 : this.turnsWithoutNews + 1;
+    const hasFailed = (one: ToolResultMessage) => one.isError || refusals.has(one);
+    if (toolResults.some((one, at) => isNew(at) && !hasFailed(one))) this.failures = 0;
+    else if (toolResults.some(hasFailed)) this.failures += 1;
     if (outcomes.some((_, at) => isNew(at))) this.counts.clear();
     for (const outcome of outcomes) this.outcomes.add(outcome);
 
     const turn = outcomes.join();
     const count = (this.counts.get(turn) ?? 0) + 1;
     this.counts.set(turn, count);
-    if (count >= MOST_REPEATS || this.turnsWithoutNews >= MOST_TURNS_WITHOUT_NEWS) {
+    if (count >= MOST_REPEATS || this.failures >= MOST_FAILURES_IN_A_ROW) {
       throw new Error(failureTexts.sameCalls);
     }
   }

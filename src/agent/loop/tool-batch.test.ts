@@ -86,6 +86,18 @@ test("calls that take turns and bring nothing new end the run as well", async ()
   expect(agent.state.errorMessage).toBeDefined();
 });
 
+test("a model may read many texts again, also where a change fails now and then", async () => {
+  const pass = Array.from({ length: 20 }, (_, n) =>
+    callsReply([{ name: n % 5 === 4 ? "edit" : "read", arguments: { n } }]),
+  );
+  const edit = testTool("edit", {
+    execute: async () => ({ ...toolText("没有找到：门"), isRefusal: true }),
+  });
+  const { agent } = scriptedAgent([...pass, ...pass, "done"], { tools: [testTool("read"), edit] });
+  await agent.prompt("go");
+  expect(transcriptOf(agent).at(-1)).toBe("assistant: done");
+});
+
 test.each([
   ["in the same words", () => "没有找到：门", 5],
   ["in other words each time", (n: number) => `没有找到：${n}`, 15],
