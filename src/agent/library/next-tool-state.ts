@@ -56,7 +56,7 @@ function changesToReconcile(
     return mutation.operation !== "create" && !discardedAt && mutation.text === content;
   }
   const overview = isCarried(state.overview) ? state.overview : mutableOverview(workspace);
-  return { workspace, state: { entries: state.entries.filter(isCarried), overview } };
+  return { workspace, state: { ...state, entries: state.entries.filter(isCarried), overview } };
 }
 
 /**

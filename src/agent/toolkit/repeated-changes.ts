@@ -11,8 +11,11 @@ export function alreadyMade(change: string, advice = ""): string {
   return `无需修改：本轮已经做过这项修改，不要重复提交：${quote}\n没有其他修改时请直接结束。${advice}`;
 }
 
-/** The texts that a run has found in one document and left there, oldest first. */
+/** The last texts that a run has found in one document and left there, oldest first. */
 export type EarlierTexts = readonly string[];
+
+/** A model that repeats itself does so soon, and a long chapter takes much memory. */
+const MOST_EARLIER_TEXTS = 40;
 
 /**
  * Whether a replacement of the text between `start` and `end` only adds what the run has added there
@@ -29,6 +32,8 @@ export function repeatsAddition(
   if (at < 0 || replacement === kept) return false;
   const before = replacement.slice(0, at);
   const after = replacement.slice(at + kept.length);
+  if (!text.includes(before) || !text.includes(after)) return false;
+  if (timesMade(replacement, earlier) > 1) return true;
   let from = start;
   let to = end;
   while (before !== "" && text.endsWith(before, from)) from -= before.length;
@@ -37,6 +42,15 @@ export function repeatsAddition(
   const standing = text.slice(from, to);
   const oneCopyLess = text.slice(from + before.length, to - after.length);
   return earlier.some((one) => !one.includes(standing) && one.includes(oneCopyLess));
+}
+
+/**
+ * How often these words have come to stand there in the run. What a model adds in turn at one place
+ * parts them again each time.
+ */
+function timesMade(words: string, earlier: EarlierTexts): number {
+  const stood = earlier.map((one) => one.includes(words));
+  return stood.filter((stands, at) => stands && stood[at - 1] === false).length;
 }
 
 /** The same for a paragraph at the end. */
@@ -59,5 +73,6 @@ export function goesToAndFro(text: string, earlier: EarlierTexts): boolean {
 
 /** The earlier texts with those before and after one more change. */
 export function withChange(earlier: EarlierTexts, before: string, after: string): EarlierTexts {
-  return [...earlier, ...(earlier.at(-1) === before ? [] : [before]), after];
+  const texts = [...earlier, before, after].slice(-MOST_EARLIER_TEXTS);
+  return texts.filter((text, at) => text !== texts[at - 1]);
 }

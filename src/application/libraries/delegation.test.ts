@@ -137,6 +137,13 @@ test("under automatic approval, create-then-edit gives one entry, and later task
   });
 });
 
+test("a later task does not add again what an earlier one has added", async () => {
+  const { run, spawn, stored } = await startBoundApp();
+  const addition = [spawn(), READ, append("雨夜", "晴。"), "好了。"];
+  await run("auto", ...addition, ...addition);
+  expect(await stored()).toEqual({ 雨夜: "雨。\n\n晴。" });
+});
+
 test("a later task sees pending changes, and folds its own into their proposals", async () => {
   const { run, spawn, proposals } = await startBoundApp();
   const first = [spawn(), create("开场"), READ, append("雨夜", "一"), "好了。"];

@@ -1,5 +1,5 @@
 import type { LibraryAgentRunSpec } from "@/agent/library/run-spec";
-import { type EarlierTexts, withChange } from "@/agent/toolkit/repeated-changes";
+import { withChange } from "@/agent/toolkit/repeated-changes";
 import type { LibraryToolState } from "./state";
 
 export type LibraryToolSpec = Pick<
@@ -22,8 +22,6 @@ export interface ToolScope extends LibraryToolSpec, LibraryToolState {
   readonly seen: Set<string>;
   /** Those of them that it has asked for in the reply whose calls are running. */
   readonly arriving: Set<string>;
-  /** Of each text that the run has changed, by document id. */
-  readonly earlierTexts: Map<string, EarlierTexts>;
 }
 
 export function markShown({ seen, arriving }: ToolScope, entryId: string): void {

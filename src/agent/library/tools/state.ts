@@ -1,10 +1,13 @@
 // The working copy of a library that one run's tools read and change in place.
+import type { EarlierTexts } from "@/agent/toolkit/repeated-changes";
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
 import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 
 export interface LibraryToolState {
   readonly entries: LibraryToolEntry[];
   readonly overview: LibraryToolOverview;
+  /** Of each text that the run has changed, by document id. */
+  readonly earlierTexts: Map<string, EarlierTexts>;
 }
 
 export interface LibraryToolOverview {
@@ -43,7 +46,8 @@ export interface FailedLibraryChange {
 }
 
 export function createLibraryToolState(workspace: LibraryAgentWorkspaceSnapshot): LibraryToolState {
-  return { entries: mutableEntries(workspace), overview: mutableOverview(workspace) };
+  const [entries, overview] = [mutableEntries(workspace), mutableOverview(workspace)];
+  return { entries, overview, earlierTexts: new Map() };
 }
 
 function mutableEntries(workspace: LibraryAgentWorkspaceSnapshot): LibraryToolEntry[] {
@@ -92,7 +96,8 @@ export function reconcileLibraryToolState(
     if (entry.pendingCreate) carryCreation(entry, entries);
     else if (baseline) carryEdit(entry, baseline, entries);
   }
-  return { entries, overview: carriedOverview(workspace, earlier) };
+  const { earlierTexts } = earlier.state;
+  return { entries, overview: carriedOverview(workspace, earlier), earlierTexts };
 }
 
 function carryCreation(created: LibraryToolEntry, entries: LibraryToolEntry[]): void {

@@ -32,7 +32,6 @@ export function buildLibraryAgentTools(spec: LibraryToolSpec): readonly AgentToo
     filterStages: [...new Set([...allowedStages, ...usedStages])],
     seen: new Set(),
     arriving: new Set(),
-    earlierTexts: new Map(),
   };
   const writeTools = workspace.readOnly ? [] : WRITE_TOOLS.map((build) => build(scope));
   const tools = [...READ_TOOLS.map((build) => build(scope)), ...writeTools.map(markingRefusals)];
