@@ -11,6 +11,8 @@ export class MadeChanges {
   private readonly textsByLane = new Map<string, EarlierTexts>();
   private readonly metadataEdits: string[] = [];
   private readonly creations = new Map<string, WritingAgentTarget>();
+  /** By title, of the replies whose calls are running. */
+  private readonly newTitles = new Map<string, WritingAgentTarget>();
 
   earlierTexts(target: WritingAgentTarget): EarlierTexts {
     return this.textsByLane.get(agentTargetLane(target)) ?? [];
@@ -33,12 +35,20 @@ export class MadeChanges {
 
   /** The object that the same call has created. */
   createdBefore(intent: NovelCreation): WritingAgentTarget | undefined {
-    return this.creations.get(creationKey(intent));
+    return this.creations.get(JSON.stringify(intent.input)) ?? this.creations.get(titleKey(intent));
   }
 
   noteCreation(intent: NovelCreation, target: WritingAgentTarget): void {
     // A continuity file belongs to an object that exists, and which can't have two.
-    if (target.id === intent.provisionalId) this.creations.set(creationKey(intent), target);
+    if (target.id !== intent.provisionalId) return;
+    this.creations.set(JSON.stringify(intent.input), target);
+    this.newTitles.set(titleKey(intent), target);
+  }
+
+  /** Who asks for ten chapters of one title in the same reply repeats nothing yet. */
+  startReply(): void {
+    for (const [title, target] of this.newTitles) this.creations.set(title, target);
+    this.newTitles.clear();
   }
 }
 
@@ -47,6 +57,6 @@ function metadataKey({ target, change, longMeta }: ToolIntentOf<"edit">): string
 }
 
 /** A weak model writes another text each time, so the title counts where there is one. */
-function creationKey({ input: { kind, meta, content } }: NovelCreation): string {
+function titleKey({ input: { kind, meta, content } }: NovelCreation): string {
   return JSON.stringify([kind, meta, meta.title ?? meta.name ?? content]);
 }

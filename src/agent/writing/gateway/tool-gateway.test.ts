@@ -227,7 +227,7 @@ describe("in a book", () => {
   });
 
   test("a change that the run has made is not made again, by a fork neither", async () => {
-    const { read, write, replace, reject, fork, body, proposals } = await openBook();
+    const { call, read, write, replace, reject, fork, body, proposals } = await openBook();
     const ALREADY_MADE = /^无需修改：本轮已经做过这项修改/;
     const member = fork();
     await read(body);
@@ -241,6 +241,11 @@ describe("in a book", () => {
     await reject();
     expect(await replace(body, "推开门。", "推开门。灯灭了。")).toMatch(READ_FIRST);
     await read(body);
+    const replacements = [{ originalText: "推开门。", replacementText: "推开门。灯灭了。" }];
+    const change = { mode: "replace", replacements };
+    expect(await call({ tool: "edit", target: body, summary: "再来", change }, true)).toMatch(
+      READ_FIRST,
+    );
     expect(await replace(body, "推开门。", "推开门。灯灭了。")).toMatch(/^已形成待审提案/);
   });
 
@@ -351,18 +356,20 @@ describe("in a novel", () => {
 
   async function openNovel(mode?: AgentApprovalMode) {
     const work = await openWork("long", mode);
-    const create = (provisionalId: string, kind: string, meta: object, content = "") =>
-      work.call({
+    const create = (id: string, kind: string, meta: object, content = "", inSameReply = false) => {
+      const intent = {
         tool: "create",
         workspaceType: "long",
         entity: "long_object",
-        provisionalId,
+        provisionalId: id,
         parentId: null,
         title: "新对象",
         summary: "新建",
         input: { kind, meta, content },
         activeChapterId: null,
-      });
+      };
+      return work.call(intent, inSameReply);
+    };
     const list = (scopeId: string) => work.call({ tool: "list", stage: "plot_design", scopeId });
     return { ...work, create, list };
   }
@@ -398,6 +405,29 @@ describe("in a novel", () => {
     await reject(0);
     expect(await volume("volume_4", "潮")).toMatch(/^已形成待审提案/);
     expect(proposals).toHaveLength(3);
+  });
+
+  test("one reply may create several objects of one title, but none twice", async () => {
+    const { create } = await openNovel();
+    const volume = (id: string, plan: string) =>
+      create(id, "volume", { title: "待定" }, plan, id !== "volume_1");
+    expect(await volume("volume_1", "涨潮")).toMatch(/^已形成待审提案/);
+    expect(await volume("volume_2", "退潮")).toMatch(/^已形成待审提案/);
+    expect(await volume("volume_3", "涨潮")).toMatch(/^无需修改：.*（id=volume_1）/);
+  });
+
+  test("a record's own text may come with each change of its fields", async () => {
+    const { create, read, edit } = await openNovel();
+    await create("volume_1", "volume", { title: "潮" }, "海水涨了。");
+    const volume = { workspaceType: "long", kind: "volume", id: "volume_1" };
+    const sameText = { mode: "rewrite", content: "海水涨了。" };
+    const rename = (title: string) =>
+      edit(volume, sameText, { allowOverwrite: true, longMeta: { title } });
+    await read(volume);
+    for (const title of ["汐", "浪", "沫", "沫"]) {
+      expect(await rename(title)).toMatch(/^已形成待审提案/);
+    }
+    expect(await rename("沫")).toMatch(/^无需修改：本轮已经做过这项修改/);
   });
 
   test("accepting or rejecting later changes hides no earlier one", async () => {

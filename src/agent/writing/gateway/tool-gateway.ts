@@ -96,6 +96,7 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
 
   startReply(): void {
     this.view.startReply();
+    this.run.made.startReply();
   }
 
   async failedSaves(): Promise<readonly AgentProposal[]> {
@@ -201,25 +202,30 @@ export class AgentToolGatewayV1 implements WritingAgentToolExecutor {
   }
 
   private async edit(intent: ToolIntentOf<"edit">, call: ToolCall) {
-    const { target, change, allowOverwrite = false } = intent;
+    const { target, change, longMeta, allowOverwrite = false } = intent;
     if (change.mode === "metadata") return this.editMetadata(intent, call);
     const current = await this.view.inspect(target, call.signal);
-    const earlierTexts = this.run.made.earlierTexts(target);
+    // With other fields, the same text is another change.
+    const earlierTexts = longMeta ? [] : this.run.made.earlierTexts(target);
     const edit = { change, allowOverwrite, earlierTexts };
     const edited = editText(current, await this.view.readStatus(current), edit);
     if ("refusal" in edited) return noOpResult(edited.refusal);
-    if (edited.content === current.content && !intent.longMeta) {
-      return noOpResult(sameText(current.title));
-    }
+    const prepared = [preparedWrite(current, edited.content)];
+    if (longMeta) return this.editMetadata(intent, call, prepared);
+    if (edited.content === current.content) return noOpResult(sameText(current.title));
     const warnings = isScriptBody(target) ? checkScreenplay(edited.content) : [];
-    return this.stage(intent, call, [preparedWrite(current, edited.content)], warnings);
+    return this.stage(intent, call, prepared, warnings);
   }
 
-  private async editMetadata(intent: ToolIntentOf<"edit">, call: ToolCall) {
+  private async editMetadata(
+    intent: ToolIntentOf<"edit">,
+    call: ToolCall,
+    prepared: readonly AgentProposalDocumentWrite[] = [],
+  ) {
     const { made } = this.run;
     if (made.repeatsMetadataEdit(intent)) return noOpResult(alreadyMade(intent.target.id));
     try {
-      const result = await this.stage(intent, call);
+      const result = await this.stage(intent, call, prepared);
       made.noteMetadataEdit(intent);
       return result;
     } catch (failure) {

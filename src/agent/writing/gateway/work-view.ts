@@ -31,6 +31,12 @@ import { unsavedText, type ViewedText } from "./unsaved-text";
  */
 export type ReadStatus = "read" | "unread" | "arriving" | "changed" | "withdrawn";
 
+interface ArrivingText {
+  readonly text: string;
+  /** How many changes of it had been withdrawn when it was read. */
+  readonly withdrawn: number;
+}
+
 const FROM_PROPOSALS = ["候选内容来自同轮未落盘提案。"];
 
 /**
@@ -43,8 +49,8 @@ export class WorkView {
   /** The text that the model last read or wrote, by lane. */
   private readonly seenByLane = new Map<string, string>();
   /** What was read for the reply whose calls are running. The model gets it with their results. */
-  private readonly arrivingByLane = new Map<string, string>();
-  /** How many changes of a text had been withdrawn when it was last read, by lane. */
+  private readonly arrivingByLane = new Map<string, ArrivingText>();
+  /** How many changes of a text had been withdrawn when the model last saw it, by lane. */
   private readonly withdrawnByLane = new Map<string, number>();
 
   constructor(
@@ -84,8 +90,7 @@ export class WorkView {
     const withdrawn = await this.withdrawnLanes();
     for (const { target: seen, content } of completeTexts(text)) {
       const lane = agentTargetLane(seen);
-      this.arrivingByLane.set(lane, content);
-      this.withdrawnByLane.set(lane, countOf(lane, withdrawn));
+      this.arrivingByLane.set(lane, { text: content, withdrawn: countOf(lane, withdrawn) });
     }
     return candidate && isLongCandidate(candidate) && target.kind === "character"
       ? { ...text, metadataLines: longCharacterMetadataLines(candidate.structure, target.id) }
@@ -105,7 +110,10 @@ export class WorkView {
 
   /** The model has answered to the results of its last reply. */
   startReply(): void {
-    for (const [lane, text] of this.arrivingByLane) this.seenByLane.set(lane, text);
+    for (const [lane, { text, withdrawn }] of this.arrivingByLane) {
+      this.seenByLane.set(lane, text);
+      this.withdrawnByLane.set(lane, withdrawn);
+    }
     this.arrivingByLane.clear();
   }
 
@@ -118,8 +126,10 @@ export class WorkView {
     if (isWholeText || this.seenByLane.get(lane) === beforeContent) {
       this.seenByLane.set(lane, finalContent);
     }
-    if (this.arrivingByLane.get(lane) === beforeContent)
-      this.arrivingByLane.set(lane, finalContent);
+    const arriving = this.arrivingByLane.get(lane);
+    if (arriving && arriving.text === beforeContent) {
+      this.arrivingByLane.set(lane, { ...arriving, text: finalContent });
+    }
   }
 
   async readStatus({ target, content }: AgentReadResult): Promise<ReadStatus> {
@@ -127,10 +137,11 @@ export class WorkView {
     const seen = this.seenByLane.get(lane);
     if (seen === content) return "read";
     const arriving = this.arrivingByLane.get(lane);
-    if (arriving === content) return "arriving";
     if (seen === undefined && arriving === undefined) return "unread";
     const withdrawn = countOf(lane, await this.withdrawnLanes());
-    return withdrawn === (this.withdrawnByLane.get(lane) ?? 0) ? "changed" : "withdrawn";
+    const known = seen === undefined ? arriving?.withdrawn : this.withdrawnByLane.get(lane);
+    if (withdrawn !== (known ?? 0)) return "withdrawn";
+    return arriving?.text === content ? "arriving" : "changed";
   }
 
   private async withdrawnLanes(): Promise<readonly string[]> {
