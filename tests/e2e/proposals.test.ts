@@ -155,7 +155,10 @@ test("a word being composed stays when an agent replaces the text around it", as
   };
   await expect.poll(caretAtEnd).toBe(OLD_TEXT.length);
   await composePinyin(page, "shishui");
+  const running = page.getByText("智能体运行中");
+  await running.waitFor();
   composed();
+  await running.waitFor({ state: "hidden" });
   await showPage(page, "聊天");
   await shown(page, "● 全部已保存");
   await showPage(page, "写作");
