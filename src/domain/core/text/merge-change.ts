@@ -45,7 +45,9 @@ function mergeSentences(
   const own = without(changes, others);
   const merged = new MergedText(base);
   // What one side has removed and the other moved would come back, or stay.
-  let collides = restores(base, own, others) || restores(base, without(others, changes), changes);
+  const taken = takenByBoth(base, changes, others);
+  const added = [...own, ...without(others, changes)].flatMap(({ lines }) => lines);
+  let collides = added.some((sentence) => taken.has(sentence));
   for (const region of regionsOf(base, own, others)) {
     collides ||= region.own.length > 0 && region.others.length > 0;
     for (const change of settledChanges(base, region, winner)) merged.apply(change);
@@ -59,12 +61,23 @@ function without(changes: readonly Hunk[], others: readonly Hunk[]): readonly Hu
   return changes.filter((change) => !known.has(keyOf(change)));
 }
 
-/** Whether these changes add a sentence that the others have removed. */
-function restores(base: readonly string[], changes: readonly Hunk[], others: readonly Hunk[]) {
-  const removed = new Set(others.flatMap(({ start, end }) => base.slice(start, end)));
-  removed.delete("\n");
-  return changes.some(({ lines }) => lines.some((sentence) => removed.has(sentence)));
+/** Sentences that neither side has left where they were. */
+function takenByBoth(
+  base: readonly string[],
+  changes: readonly Hunk[],
+  others: readonly Hunk[],
+): ReadonlySet<string> {
+  const sentences = new Set<string>();
+  const taken = new Set(changes.flatMap(placesOf));
+  for (const at of others.flatMap(placesOf)) {
+    if (taken.has(at)) sentences.add(base[at] ?? "");
+  }
+  sentences.delete("\n");
+  return sentences;
 }
+
+const placesOf = ({ start, end }: Hunk) =>
+  Array.from({ length: end - start }, (_, at) => start + at);
 
 function changesTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
   return joinedOverEmptyLines(slidDown(sentenceChanges(base, other), base), base);
