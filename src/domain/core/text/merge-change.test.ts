@@ -48,6 +48,13 @@ it.each([
   ],
   ["nothing of a text whose paragraphs were all removed", "一\n二\n", "一\n", "二\n", ""],
   ["the end of the last line, which neither has kept", "甲。\n", "乙。丙", "甲。", "乙。丙"],
+  [
+    "a line that the text has more than once, and that the change adds once more",
+    "林晚\n嗯。\n陈守\n走吧。\n林晚\n好。",
+    "林晚\n嗯。\n陈守\n走吧。\n林晚\n好。\n林晚\n等我。",
+    "陈守\n走吧。\n林晚\n好。",
+    "陈守\n走吧。\n林晚\n好。\n林晚\n等我。",
+  ],
   ["the same lines in the same way", "一\n二\n三", "壹\n二\n叁", "壹\n二\n三", "壹\n二\n叁"],
   ["all line ends", "一\r\n二\r\n三", "一\r\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
   [
@@ -167,6 +174,13 @@ it.each([
     "风停了。门开着。",
     "风停了。灯都灭了。\n\n雨来了。\n\n门开着。",
     "风停了。灯都灭了。\n\n雨来了。\n\n门开着。",
+  ],
+  [
+    "a line that the author joins to the next",
+    "他走上楼\n灯灭了",
+    "他走上楼灯灭了",
+    "他慢慢走上楼\n灯灭了",
+    "他慢慢走上楼灯灭了",
   ],
 ])("loses nothing to what is typed while a change lands: %s", (_, before, typed, current, text) => {
   expect(mergeTyping(before, typed, current)).toBe(text);

@@ -15,9 +15,9 @@ export function settledChanges(
   rivals: Rivals,
   winner: Winner,
 ): readonly Hunk[] {
-  const carried = carriedOver(base, rivals);
-  const own = [...carried.own];
-  const others = carried.others.map((change) => {
+  const [left, holders] = carriedOver(base, rivals.own, rivals.others);
+  const [rest, own] = carriedOver(base, holders, left);
+  const others = rest.map((change) => {
     const at = own.findIndex((mine) => change.start < change.end && isWithin(change, mine));
     const rival = own[at];
     const correction = correctionOf(base, change);
@@ -35,27 +35,35 @@ export function settledChanges(
   return [...own, ...others].sort((a, b) => a.start - b.start || a.end - b.end);
 }
 
-/** A line that others have continued, or joined to another, may still hold what the change replaces. */
-function carriedOver(base: readonly string[], rivals: Rivals): Rivals {
-  const own: Hunk[] = [];
-  const others = [...rivals.others];
-  for (const change of rivals.own) {
+/**
+ * A line that the others have continued, or joined to another, may still hold what a change replaces.
+ * Such changes go into the others'. Returned are those that are left, and the others.
+ */
+function carriedOver(
+  base: readonly string[],
+  changes: readonly Hunk[],
+  others: readonly Hunk[],
+): readonly [left: Hunk[], others: Hunk[]] {
+  const left: Hunk[] = [];
+  const holders = [...others];
+  for (const change of changes) {
     const old = base.slice(change.start, change.end).join("");
     const holdsOld = (other: Hunk) => {
+      if (!isWithin(change, other)) return false;
       const text = other.lines.join("");
       const isLonger = !isWithin(other, change) || text.startsWith(old);
-      return isWithin(change, other) && isLonger && text.split(old).length === 2;
+      return isLonger && text.split(old).length === 2;
     };
-    const at = others.findIndex(holdsOld);
-    const holder = others[at];
-    if (holder && old.trim() !== "") {
+    const at = old.trim() === "" ? -1 : holders.findIndex(holdsOld);
+    const holder = holders[at];
+    if (holder) {
       const text = holder.lines.join("").replace(old, () => change.lines.join(""));
-      others[at] = { ...holder, lines: [text] };
+      holders[at] = { ...holder, lines: [text] };
     } else {
-      own.push(change);
+      left.push(change);
     }
   }
-  return { own, others };
+  return [left, holders];
 }
 
 const isWithin = (inner: Hunk, outer: Hunk) => outer.start <= inner.start && inner.end <= outer.end;
