@@ -53,7 +53,9 @@ export function selectionAfterChange(
   const moved = (position: number) => {
     let shift = 0;
     for (const { start: from, removed, inserted } of changes) {
-      if (position <= from) break;
+      // Lines that come before the one where the caret stands, perhaps a new one, leave it there.
+      const isLineBefore = before[position - 1] === "\n" && !removed && inserted.endsWith("\n");
+      if (position < from || (position === from && !isLineBefore)) break;
       if (position < from + removed.length) return from + shift;
       shift += inserted.length - removed.length;
     }

@@ -88,6 +88,15 @@ test("the caret stays in its sentence when others change on both sides of it, ne
   }
 });
 
+test("the caret stays on the line that the author has just begun", () => {
+  for (const rest of ["", "\n\n门开了。"]) {
+    const author = editing(`灯灭了。\n\n${rest}`);
+    author.changeSelection({ start: 6, end: 6 });
+    author.change({ content: `灯灭了。\n\n雨停了。\n\n${rest}` });
+    expect(author.state().selectionRequest).toEqual({ start: 12, end: 12 });
+  }
+});
+
 test("keys typed before the field has another writer's change keep that change", () => {
   const author = editing("推开门。\n雨");
   author.change({ content: "夜里。\n推开门。\n雨" });
