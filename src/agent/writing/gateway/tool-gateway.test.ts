@@ -216,6 +216,22 @@ describe("in a book", () => {
     expect(await write(body, "天亮了。", true)).toMatch(/^已提交/);
   });
 
+  test("sentences can be replaced while the author's typing is being saved, but not the whole text", async () => {
+    const work = await openBook("short", "auto");
+    const { read, write, replace, approve, port, authorTypes, body, stored } = work;
+    const stageProposal = port.stageProposal.bind(port);
+    port.stageProposal = async (request, signal) => {
+      await authorTypes(`${await stored()}\n\n灯亮着。`);
+      return stageProposal(request, signal);
+    };
+    await read(body);
+    expect(await replace(body, "雨", "雪")).toMatch(/^已提交/);
+    await approve();
+    expect(await stored()).toBe("雪停了。她推开门。\n\n灯亮着。");
+    await read(body);
+    await expect(write(body, "天亮了。", true)).rejects.toThrow("请重新完整读取");
+  });
+
   test("who reads and replaces the whole text in one reply has not seen it", async () => {
     const { call, read, write, replace, body } = await openBook();
     const change = { mode: "rewrite", content: "天亮了。" };

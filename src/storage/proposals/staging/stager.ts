@@ -16,7 +16,7 @@ import type { ContentRevisions } from "@/storage/proposals/transactions/content-
 import { planBookChange } from "./book";
 import { unsettledProposals, type WorkCandidates } from "./candidates";
 import { planLongChange } from "./long";
-import { assertPreparedWrites, assertRequest, type PlannedChange, type Staging } from "./staging";
+import { assertRequest, currentWrites, type PlannedChange, type Staging } from "./staging";
 import { committedTextRevisions, removedTextRevisions } from "./text-revisions";
 
 export interface AgentProposalStagerOptions extends PlanningContext {
@@ -64,9 +64,10 @@ export class AgentProposalStager {
     if (staged) return staged;
 
     const candidate = await candidates.replay(given, unsettledProposals(proposals, runId));
-    const request = withReadableSummary(given, candidate);
-    const staging: Staging = { request, candidate, reader, signal, createId, now };
-    await assertPreparedWrites(staging);
+    const context = { candidate, reader, signal, createId, now };
+    const preparedDocumentWrites = await currentWrites({ ...context, request: given });
+    const request = withReadableSummary({ ...given, preparedDocumentWrites }, candidate);
+    const staging: Staging = { ...context, request };
     const change = isLongCandidate(candidate)
       ? await planLongChange(staging, candidate, storage)
       : await planBookChange(staging, candidate);
@@ -78,7 +79,7 @@ export class AgentProposalStager {
       createdAt: nextProposalTimestamp(now(), summaries),
     });
     const needsAuthor =
-      request.preparedDocumentWrites.some(emptiesText) ||
+      preparedDocumentWrites.some(emptiesText) ||
       change.documentWrites.some(emptiesText) ||
       (request.approvalMode === "auto" && buildsOnWaitingProposal(planned, candidate));
     const proposal = needsAuthor ? waitingForAuthor(planned) : planned;

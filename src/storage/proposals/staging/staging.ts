@@ -5,8 +5,9 @@ import {
 } from "@/domain/agent/revisions";
 import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets";
 import { toolIntentBelongsToWorkspace } from "@/domain/agent/tools/intents";
-import type { StageProposalRequest } from "@/domain/agent/workspace-port";
+import type { ProposalIntent, StageProposalRequest } from "@/domain/agent/workspace-port";
 import { areDistinct } from "@/domain/core/lists/distinct";
+import { mergeChange } from "@/domain/core/text/merge-change";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
 import {
   isLongCandidate,
@@ -14,6 +15,7 @@ import {
   writesTo,
   writtenText,
 } from "@/domain/proposals/candidate";
+import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import type { PlanningContext } from "@/domain/proposals/planning/context";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
@@ -49,16 +51,15 @@ export function assertRequest({ intent, workspaceType, evidence }: StageProposal
   }
 }
 
-/** Every write must rest on a text that the run has seen and that is still current. */
-export async function assertPreparedWrites(staging: Staging): Promise<void> {
+/** The request's writes, on the texts of today. Each must rest on a text that the run has seen. */
+export async function currentWrites(
+  staging: Staging,
+): Promise<readonly AgentProposalDocumentWrite[]> {
   const { request } = staging;
+  const writes: AgentProposalDocumentWrite[] = [];
   const reads = new Map(request.evidence.map((read) => [agentTargetLane(read.target), read]));
-  for (const {
-    target,
-    targetLane,
-    baseRevision,
-    beforeContent,
-  } of request.preparedDocumentWrites) {
+  for (const write of request.preparedDocumentWrites) {
+    const { target, targetLane, baseRevision, beforeContent } = write;
     if (target.workspaceType !== request.workspaceType || targetLane !== agentTargetLane(target)) {
       throw new Error("提案正文写入目标与作品不匹配。");
     }
@@ -67,11 +68,33 @@ export async function assertPreparedWrites(staging: Staging): Promise<void> {
     if (read?.content !== beforeContent || !sameAgentRevision(read.revision, baseRevision)) {
       throw new Error("提案正文写入与本轮完整读取证据不一致。");
     }
-    const current = await readCandidate(staging, target);
-    if (current.content !== beforeContent) {
-      throw new Error("提案 base revision 已过期，请重新完整读取。");
-    }
+    writes.push(onCurrentText(write, await readCandidate(staging, target), request.intent));
   }
+  return writes;
+}
+
+/**
+ * The author's typing may have been saved since the text was read, which takes a while in a large novel.
+ * Replaced sentences are carried over to it; a whole text needs a new read.
+ */
+function onCurrentText(
+  write: AgentProposalDocumentWrite,
+  { content, contentRevision }: CandidateText,
+  intent: ProposalIntent,
+): AgentProposalDocumentWrite {
+  const { beforeContent, finalContent } = write;
+  if (content === beforeContent) return write;
+  const replacesSentences = intent.tool === "edit" && intent.change.mode === "replace";
+  const merged = replacesSentences && mergeChange(beforeContent ?? "", finalContent, content);
+  if (!merged || merged.collides || merged.text === content) {
+    throw new Error("提案 base revision 已过期，请重新完整读取。");
+  }
+  return {
+    ...write,
+    baseRevision: contentRevision,
+    beforeContent: content,
+    finalContent: merged.text,
+  };
 }
 
 /** A text as the run's earlier proposals would leave it. */
