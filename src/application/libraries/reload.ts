@@ -14,8 +14,11 @@ import { NO_OPEN_LIBRARY, openLibrarySelection } from "./state";
 export interface LibraryReload {
   show(loaded: LibraryWorkspace): void;
   close(): void;
-  /** Shows a document after a change. Never fails: what can't be read is closed, and says why. */
-  showOrClose(selection: LibrarySelection): Promise<void>;
+  /**
+   * Shows a document after a change. Never fails: what can't be read is closed, and says why.
+   * `beforeReplacing` sees the last text that was typed.
+   */
+  showOrClose(selection: LibrarySelection, beforeReplacing?: () => void): Promise<void>;
   /** Reads the open library and the catalog again, keeping the conversation and what was typed. */
   refresh(): Promise<void>;
   refreshCatalog(): Promise<void>;
@@ -44,10 +47,16 @@ export function createLibraryReload(
     set(NO_OPEN_LIBRARY);
   }
 
-  async function showOrClose(selection: LibrarySelection): Promise<void> {
+  async function showOrClose(
+    selection: LibrarySelection,
+    beforeReplacing = () => {},
+  ): Promise<void> {
     try {
-      show(await libraries.load(selection, true));
+      const loaded = await libraries.load(selection, true);
+      beforeReplacing();
+      show(loaded);
     } catch (failure) {
+      beforeReplacing();
       close();
       set({ lastError: toAppError(failure) });
     }

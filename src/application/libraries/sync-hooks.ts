@@ -33,9 +33,10 @@ export function createLibrarySyncHooks({
       );
       if (takesText) return reload.refresh().catch(() => {}); // a later save finds out
       // What was typed while a sync removed the library, or got stuck in it, is kept for the next start.
-      const { librarySaveState, libraryDraft: content } = store.get();
-      if (librarySaveState !== "saved") service.textJournal.postpone({ selection, content });
-      await reload.showOrClose(selection);
+      await reload.showOrClose(selection, () => {
+        const { librarySaveState, libraryDraft: content } = store.get();
+        if (librarySaveState !== "saved") service.textJournal.postpone({ selection, content });
+      });
     },
   };
 }

@@ -316,6 +316,32 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     expect(b.state.catalogLibraries?.materials[0]?.entries).toMatchObject([{ title: "雨夜" }]);
   });
 
+  test("keys typed while a sync removes the open library are there at the next start", async () => {
+    const { a, b } = await startSyncApps();
+    doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
+    const libraryId = required(a.state.catalogLibraries?.materials[0]).id;
+    for (const app of [a, b]) {
+      await app.sync();
+      doneValue(await app.state.openLibrary({ domain: "material", libraryId, entryId: null }));
+    }
+    doneValue(await a.state.manageLibrary({ kind: "delete-library" }));
+    await a.sync();
+
+    let typed = "";
+    b.device.faults = (call) => {
+      if ((typed === "" && !isWriteOfSync(call)) || !b.state.libraryWorkspace) return undefined;
+      typed += "字";
+      b.state.updateLibraryDocument(typed);
+      return undefined;
+    };
+    const keys = [`material-library:${libraryId}`];
+    await b.sync({ adoption: { side: "remote", keys } });
+    b.device.faults = NO_FAULTS;
+    expect(b.state.libraryWorkspace).toBeNull();
+    expect(typed).not.toBe("");
+    expect((await b.restart()).state.document).toBe(typed);
+  });
+
   test.each([
     ["removes the open work", NO_FAULTS],
     ["gets stuck in the open work", FULL_DISK],
