@@ -13,6 +13,7 @@ import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./blob-store";
 import type { ConversationBlobNode, ConversationBlobReference } from "./files";
 import {
+  CONVERSATION_BLOB_CHUNK_UNITS,
   type StoredConversationIndex,
   type StoredConversationSession,
   storedConversationIndexSchema,
@@ -21,10 +22,19 @@ import {
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
 
+/** So many last characters of a list hold at least one whole hash. */
+const SHORTEST_OWN_END = 256;
+
 /** In sessions and their messages: more than a work collects in some years. */
 const CACHED_HEADS = 50_000;
 
-interface ReadSession extends Stored<ConversationSession> {
+/** An index or a session, which names others. */
+interface StoredList<T> extends Stored<T> {
+  /** Whether no other text can share its files. */
+  readonly hasOwnFiles: boolean;
+}
+
+interface ReadSession extends StoredList<ConversationSession> {
   readonly messages: readonly StoredMessage[];
 }
 
@@ -36,7 +46,7 @@ interface UnreadStoredSession {
 
 export type StoredSession = ReadSession | UnreadStoredSession;
 
-export interface StoredConversation extends Stored<Conversation> {
+export interface StoredConversation extends StoredList<Conversation> {
   /** The open session first. It is always read. */
   readonly sessions: readonly StoredSession[];
 }
@@ -89,14 +99,15 @@ export class ConversationCodec {
       updatedAt: shell.updatedAt,
       sessions: sessions.map(({ record: { id }, reference }) => ({ id, reference })),
     } satisfies StoredConversationIndex);
+    const text = JSON.stringify(index);
     const nodes = new Set<string>();
-    const reference = await this.blobs.put(JSON.stringify(index), nodes, published?.nodes);
+    const reference = await this.blobs.put(text, nodes, published?.nodes);
     const record = {
       ...shell,
       messages: active.record.messages,
       history: history.map((session) => session.record),
     };
-    return { record, reference, nodes, sessions };
+    return { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), sessions };
   }
 
   /** Reads the index and the open session. */
@@ -122,7 +133,8 @@ export class ConversationCodec {
       updatedAt: index.updatedAt,
     });
     const record = { ...shell, messages, history: history.map((session) => session.record) };
-    return { record, reference, nodes, sessions: [active, ...history] };
+    const sessions = [active, ...history];
+    return { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), sessions };
   }
 
   /** The same conversation with these earlier sessions read too. */
@@ -204,10 +216,9 @@ export class ConversationCodec {
     const text = JSON.stringify({ ...shell, messages: entries });
     const nodes = new Set<string>();
     const reference = await this.blobs.put(text, nodes, base?.nodes);
-    return this.addToCache(
-      { record: sessionOf(shell, messages), reference, nodes, messages },
-      session,
-    );
+    const record = sessionOf(shell, messages);
+    const stored = { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), messages };
+    return this.addToCache(stored, session);
   }
 
   private async readSession(
@@ -225,7 +236,8 @@ export class ConversationCodec {
       ),
     );
     const record = sessionOf(stored, messages);
-    return this.addToCache(sameId(id, { record, reference, nodes, messages }));
+    const session = { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), messages };
+    return this.addToCache(sameId(id, session));
   }
 
   private addToCache(stored: ReadSession, source = stored.record): ReadSession {
@@ -243,6 +255,15 @@ export function* nodesOf(conversation: StoredConversation): Iterable<string> {
     yield* session.nodes;
     for (const message of session.messages) yield* message.nodes;
   }
+}
+
+/**
+ * Each file of a list has times, ids or hashes that no other text has, but the last one can be as short as
+ * "]}", with which many texts end.
+ */
+function hasOwnFiles(text: string): boolean {
+  const isOneFile = text.length <= CONVERSATION_BLOB_CHUNK_UNITS;
+  return isOneFile || text.length % CONVERSATION_BLOB_CHUNK_UNITS > SHORTEST_OWN_END;
 }
 
 /** All of a conversation but its messages. */

@@ -416,7 +416,13 @@ function noteReplaced(
   next: StoredConversation,
 ): void {
   const { disposable } = folder;
-  for (const hash of published.nodes) disposable.add(hash);
+  const dispose = ({ nodes, hasOwnFiles }: Pick<StoredConversation, "nodes" | "hasOwnFiles">) => {
+    for (const hash of nodes) {
+      if (hasOwnFiles) disposable.add(hash);
+      else if (!disposable.has(hash)) folder.isGarbageKnown = false;
+    }
+  };
+  dispose(published);
   const successors = new Map(next.sessions.map((session) => [session.record.id, session]));
   for (const session of published.sessions) {
     const successor = successors.get(session.record.id);
@@ -425,7 +431,7 @@ function noteReplaced(
       folder.isGarbageKnown = false;
       continue;
     }
-    for (const hash of session.nodes) disposable.add(hash);
+    dispose(session);
     const kept = successor && isReadSession(successor) ? successor.messages : [];
     const names = new Set(kept.map(({ reference }) => reference.hash));
     // An older message may share its texts with an unread session.

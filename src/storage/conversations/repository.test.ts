@@ -13,6 +13,7 @@ import { faultyFiles, testEveryFault } from "../../../tests/support/disk/faults"
 import { required } from "../../../tests/support/required";
 import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { EVERY_SESSION } from "./file-store";
+import { CONVERSATION_BLOB_CHUNK_UNITS } from "./files";
 import { GarbageSweeps } from "./garbage-sweeps";
 import { readConversationFile } from "./reader";
 import { ConversationRepository } from "./repository";
@@ -379,6 +380,32 @@ test("what a tool was given and half a character come back as they were", async 
   await conversationsOn(device).save(PATH, { ...SAVED, messages: [odd] });
   const { conversation } = await conversationsOn(device).load(PATH);
   expect(JSON.stringify(conversation.messages)).toBe(JSON.stringify([odd]));
+});
+
+test("a long chat that goes on leaves the short last files that it shares with an unread one", async () => {
+  // The files of both sessions end with the same few characters, such as "]}".
+  const chat = (id: string, selectedModelId: string) => ({
+    ...{ id, selectedModelId, createdAt: THEN, updatedAt: THEN },
+    messages: Array.from({ length: 140 }, (_, at) => message(`${id}${1000 + at}`, {})),
+  });
+  const lengthOf = ({ messages, ...session }: ReturnType<typeof chat>) => {
+    const entries = messages.map(({ id }) => ({ id, reference: { hash: "0".repeat(64) } }));
+    return JSON.stringify({ schemaVersion: 1, ...session, messages: entries }).length;
+  };
+  let model = "";
+  while (lengthOf(chat("a", model)) % CONVERSATION_BLOB_CHUNK_UNITS !== 2) model += "m";
+  const [open, earlier] = [chat("a", model), chat("b", model)];
+  await conversationsOn(device).save(PATH, {
+    ...createEmptyConversation(THEN, model, open.id),
+    messages: open.messages,
+    history: [earlier],
+  });
+
+  const conversations = conversationsOn(device);
+  const { conversation } = await conversations.load(PATH);
+  const messages = [...conversation.messages, PROMPT];
+  await conversations.save(PATH, { ...conversation, messages });
+  expect((await wholeOn(device)).history).toEqual([earlier]);
 });
 
 /** All that is on the disk: only a read without a cache notices a blob that was wrongly deleted. */
