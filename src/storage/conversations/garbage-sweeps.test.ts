@@ -3,6 +3,7 @@ import type { ChatMessage } from "@/domain/conversation/chat-message";
 import {
   type Conversation,
   type ConversationSession,
+  createEmptyConversation,
   isRead,
 } from "@/domain/conversation/conversation";
 import {
@@ -26,6 +27,7 @@ import { GarbageSweeps } from "./garbage-sweeps";
 import { ConversationRepository } from "./repository";
 
 const PATH = "catalog-projects/books/book_a/conversation.json";
+const AT = "2026-12-17T15:00:00.000Z";
 const SEEDS = Array.from({ length: Number(process.env.QUILLMERE_WALKS ?? 30) }, (_, n) => n + 1);
 const WAYS: readonly Fault["way"][] = [
   "fails half-way",
@@ -98,6 +100,38 @@ test.each(SEEDS)(
     expect(await blobCount(phone)).toBeLessThanOrEqual((await blobCount(copy)) + 1);
   },
 );
+
+test("a deleted session's texts go although the author writes on in another one meanwhile", async () => {
+  const phone = await started(new MemoryDisk());
+  const session = (id: string, text: string): ConversationSession => ({
+    ...{ id, selectedModelId: "", createdAt: AT, updatedAt: AT },
+    messages: [said(`m${id}`, text, "complete")],
+  });
+  const history = ["甲", "乙", "丙"].map((text) => session(text, text.repeat(1500)));
+  const first = appOn(phone, new Dice(0)).conversations;
+  await first.save(PATH, { ...createEmptyConversation(AT), history });
+
+  let writeOn = async () => {};
+  const sweeps = new GarbageSweeps({
+    withLock: (_, task) => task(),
+    idle: (kind) => (kind === "next" ? writeOn() : Promise.resolve()),
+  });
+  const { conversations } = appOn(phone, new Dice(0), sweeps);
+  const { conversation } = await conversations.load(PATH);
+  writeOn = async () => {
+    writeOn = async () => {};
+    const opened = required(await conversations.readSession(PATH, "乙", "whole"));
+    const { conversation: now } = await conversations.load(PATH);
+    const next = selectConversationSession(withReadSession(now, opened), "乙", "later");
+    await conversations.save(PATH, required(next));
+  };
+  const without = deleteConversationSession(conversation, "甲", "new", AT);
+  await conversations.save(PATH, required(without));
+  await sweeps.sweep(PATH, conversations.files);
+
+  const left = Object.values(await textsIn(storageOn(phone).backend)).join("");
+  expect(["甲甲", "乙乙"].map((text) => left.includes(text))).toEqual([false, true]);
+});
 
 interface Moment {
   readonly dice: Dice;
@@ -173,14 +207,16 @@ async function started(disk: MemoryDisk): Promise<Platform> {
 }
 
 /** With sweeps that run beside everything else. */
-function appOn(phone: Platform, dice: Dice) {
+function appOn(phone: Platform, dice: Dice, others?: GarbageSweeps) {
   const queue = new ProjectOperationQueue();
-  const sweeps = new GarbageSweeps({
-    withLock: (_, task) => queue.enqueue("book_a", task),
-    idle: async () => {
-      for (let turns = dice.below(20); turns > 0; turns--) await new Promise(setImmediate);
-    },
-  });
+  const sweeps =
+    others ??
+    new GarbageSweeps({
+      withLock: (_, task) => queue.enqueue("book_a", task),
+      idle: async () => {
+        for (let turns = dice.below(20); turns > 0; turns--) await new Promise(setImmediate);
+      },
+    });
   const storage = storageOn(phone);
   const clock = { now: () => 1e12, elapsed: () => 0 };
   const conversations = new ConversationRepository({

@@ -45,13 +45,21 @@ export class GarbageSweeps {
   private async run(path: string, files: SweptConversations): Promise<void> {
     const { withLock, idle } = this.options;
     const nodes = new Map<string, ReadonlySet<string>>();
+    let failed: { readonly hash: string; readonly cause: unknown } | undefined;
     await idle("first");
     for (;;) {
       const unknown = await withLock(path, () => files.sweepGarbage(path, nodes));
       if (unknown.length === 0) return;
+      // One that is no longer stored had only changed since it was listed.
+      if (unknown.some(({ hash }) => hash === failed?.hash)) throw failed?.cause;
       for (const session of unknown) {
         await idle("next");
-        nodes.set(session.hash, await files.nodesOfSession(path, session));
+        try {
+          nodes.set(session.hash, await files.nodesOfSession(path, session));
+        } catch (cause) {
+          failed = { hash: session.hash, cause };
+          break;
+        }
       }
     }
   }
