@@ -22,7 +22,7 @@ import {
   setConversationWebSearch,
   withReadSession,
 } from "@/domain/conversation/sessions";
-import { toAppError } from "@/domain/core/app-error";
+import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
 import { selectAvailableModelId } from "@/domain/models/settings";
 import type { Clipboard } from "@/platform/platform";
 import {
@@ -61,14 +61,15 @@ interface ConversationActionsOptions {
 }
 
 interface ConversationChange {
-  readonly next: Conversation;
+  /** Or how to get it, while no prompt can be sent and nothing else can change. */
+  readonly next: Conversation | (() => Promise<Conversation>);
   /** What must be done before the change is shown. */
   prepare?(): Promise<void>;
   save(item: ConversationSaveItem): Promise<void>;
   rollBack?(before: ConversationSaveItem): void;
 }
 
-const NO_SUCH_SESSION = failed({ code: "busy", message: "该对话已不存在。" });
+const NO_SUCH_SESSION: AppError = { code: "busy", message: "该对话已不存在。" };
 
 export function createConversationActions(
   options: ConversationActionsOptions,
@@ -112,11 +113,12 @@ export function createSessionActions({
 > {
   /** Shows a changed conversation while it is saved, and the old one again when that fails. */
   async function change(change: ConversationChange): Promise<Outcome> {
-    const { next, prepare, save, rollBack } = change;
+    const { prepare, save, rollBack } = change;
     if (conversations.shown.isUnreadable) return gate.refuse(UNREADABLE_CONVERSATION);
     return gate.run("conversation-change", async () => {
       const before = conversations.captureConversation();
       if (prepare) await prepare();
+      const next = typeof change.next === "function" ? await change.next() : change.next;
       conversations.showConversation(next);
       try {
         await save({ projectId: before.projectId, conversation: next });
@@ -131,15 +133,17 @@ export function createSessionActions({
     });
   }
 
-  /** The shown conversation; null when it has changed while the session was read. */
-  async function withSessionRead(sessionId: string): Promise<Conversation | null> {
+  /** The shown conversation with an earlier session open. That one may have to be read first. */
+  async function withSessionOpen(sessionId: string): Promise<Conversation> {
     const { history } = conversations.shown.conversation;
-    const unread = history.filter(isUnread).find(({ id }) => id === sessionId);
-    if (unread === undefined) return conversations.shown.conversation;
-    const session = await conversations.readSession(sessionId, "whole");
+    const isToBeRead = history.filter(isUnread).some(({ id }) => id === sessionId);
+    const session = isToBeRead ? await conversations.readSession(sessionId, "whole") : null;
     const { conversation } = conversations.shown;
-    if (!conversation.history.includes(unread)) return null;
-    return session ? withReadSession(conversation, session) : conversation;
+    const withMessages = session ? withReadSession(conversation, session) : conversation;
+    const opened = selectConversationSession(withMessages, sessionId, now());
+    if (opened === null) throw new QuillmereError(NO_SUCH_SESSION.code, NO_SUCH_SESSION.message);
+    const selectedModelId = selectAvailableModelId(get().modelSettings, opened.selectedModelId);
+    return { ...opened, selectedModelId };
   }
 
   return {
@@ -157,20 +161,9 @@ export function createSessionActions({
 
     async selectConversation(sessionId) {
       if (isBlocked(get(), "conversation-change")) return BUSY;
-      const { modelSettings } = get();
-      let conversation: Conversation | null;
-      try {
-        conversation = await withSessionRead(sessionId);
-      } catch (failure) {
-        return gate.refuse(toAppError(failure));
-      }
-      if (conversation === null) return BUSY;
-      const chosen = selectConversationSession(conversation, sessionId, now());
-      if (chosen === null) return NO_SUCH_SESSION;
-      if (chosen === conversation) return DONE;
-      const selectedModelId = selectAvailableModelId(modelSettings, chosen.selectedModelId);
+      if (sessionId === conversations.shown.conversation.activeSessionId) return DONE;
       return change({
-        next: { ...chosen, selectedModelId },
+        next: () => withSessionOpen(sessionId),
         save: (item) => conversations.persistConversationNow(item),
       });
     },
@@ -179,7 +172,7 @@ export function createSessionActions({
       if (isBlocked(get(), "conversation-change")) return BUSY;
       const { conversation } = conversations.shown;
       const next = deleteConversationSession(conversation, sessionId, createId(), now());
-      if (next === null) return NO_SUCH_SESSION;
+      if (next === null) return failed(NO_SUCH_SESSION);
       return change({
         next,
         prepare: () => gate.flushDocument(),

@@ -71,6 +71,20 @@ describe("sending", () => {
     expect(contents(await app.restart())).toEqual(["你好", "你好。"]);
   });
 
+  test("waits while an earlier conversation is read, so that none goes to the one before", async () => {
+    const first = await startAgentApp();
+    first.server.reply("旧答", "新答");
+    await first.state.sendPrompt("旧");
+    const { activeSessionId } = first.state.conversation;
+    await first.state.startNewConversation();
+    await first.state.sendPrompt("新");
+    const app = await first.restart();
+    const opening = app.state.selectConversation(activeSessionId);
+    expect(await app.state.sendPrompt("接着")).toEqual({ status: "busy" });
+    expect((await opening).status).toBe("done");
+    expect(contents(app)).toEqual(["旧", "旧答"]);
+  });
+
   test("takes the prompt back when it cannot be saved", async () => {
     const { hooks, device } = hookedFiles();
     const app = await startAgentApp({ device });
