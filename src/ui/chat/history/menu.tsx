@@ -88,6 +88,7 @@ export function ConversationHistoryMenu({
               onMore={(of, anchor) => setAction({ kind: "menu", item: of, anchor })}
             />
           )}
+          windowSize={5} // in screens; each row reads files, and the conversation that is opened waits for them
           ListEmptyComponent={EmptyHistory}
           showsVerticalScrollIndicator={false}
           style={styles.list}
