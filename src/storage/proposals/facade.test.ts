@@ -77,6 +77,7 @@ describe("a proposal's file", () => {
 
   test("wins over the cache and over a damaged index", async () => {
     const { proposals } = store.agent;
+    expect((await proposals.select(...BOOK)).proposals).toEqual([pending]);
     const rejected = await proposals.update(pending, { ...ACCEPTING, status: "rejected" });
     await put("agent/proposal-index.json", "{");
     expect((await proposals.select(...BOOK, () => true)).proposals).toEqual([rejected]);
@@ -115,6 +116,7 @@ test("a locked work can be listed, but not changed", async () => {
 
 test("an accepting proposal counts as interrupted at a start, but not at a reload", async () => {
   await store.agent.proposals.update(pending, ACCEPTING);
+  await put("agent/proposals/proposal_2.json", '{"status":"accepting"}'); // a damaged one costs only itself
   await store.workspace.reload();
   expect((await store.agent.proposals.load(...BOOK, "proposal_1")).status).toBe("accepting");
   expect(await restart()).toContain(

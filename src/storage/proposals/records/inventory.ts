@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { agentRuntimeIdentifierSchema } from "@/domain/agent/fields";
 import { wholeNumberSchema, workspaceTimestampSchema } from "@/domain/core/field-schemas";
+import { byId } from "@/domain/core/lists/by-id";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import { LruCache } from "@/domain/core/lru-cache";
 import { type RecordOf, rules } from "@/domain/core/schema";
@@ -13,6 +14,7 @@ import {
 } from "@/domain/proposals/proposal";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { readValidatedJson } from "@/storage/files/validated-json";
 
 const CACHED_PROPOSALS = 256;
@@ -68,19 +70,31 @@ export interface InventoryRequest {
   read(proposalId: string): Promise<AgentProposal>;
 }
 
+type SettledProposals = ReadonlyMap<string, AgentProposalSummary>;
+
 /** Selects a work's proposals without opening the settled ones that nobody asked for. */
 export class AgentProposalInventory {
-  /** Settled proposals by path. An entry counts only while its file has the same version. */
+  /**
+   * By path. An entry counts only while its file has the same version. An unsettled proposal weighs
+   * nothing: few wait, and the screens keep those of the open work anyway.
+   */
   private readonly cache = new LruCache<{ proposal: AgentProposal; version: string }>(
     CACHED_PROPOSALS,
   );
+
+  private readonly indexes: ParsedFileCache<SettledProposals>;
 
   constructor(
     private readonly files: {
       readonly backend: FileTreeBackend;
       readonly writer: AtomicFileWriter;
     },
-  ) {}
+  ) {
+    const { backend } = files;
+    this.indexes = new ParsedFileCache(backend, async (path) =>
+      byId((await readValidatedJson(backend, path, agentProposalIndexSchema)).settled),
+    );
+  }
 
   async select(request: InventoryRequest): Promise<ProposalSelection> {
     const { indexPath, proposalIds, include } = request;
@@ -118,17 +132,17 @@ export class AgentProposalInventory {
     const cached = this.cache.get(path);
     if (cached?.version === version) return cached.proposal;
     const proposal = await request.read(proposalId);
-    if (version !== null && isSettledAgentProposalSummary(proposal)) {
-      this.cache.put(path, { proposal, version });
+    const weight = isSettledAgentProposalSummary(proposal) ? 1 : 0;
+    // In a locked work, an old proposal waits for its rewrite, for which it must be read again.
+    if (version !== null && request.canPersistIndex) {
+      this.cache.put(path, { proposal, version }, weight);
     }
     return proposal;
   }
 
   /** A missing or damaged index counts as empty, and is rebuilt from the files. */
-  private async readIndex(path: string): Promise<ReadonlyMap<string, AgentProposalSummary>> {
-    const stored = readValidatedJson(this.files.backend, path, agentProposalIndexSchema);
-    const { settled } = await stored.catch(() => ({ settled: [] }));
-    return new Map(settled.map((summary) => [summary.id, summary]));
+  private async readIndex(path: string): Promise<SettledProposals> {
+    return (await this.indexes.read(path).catch(() => null)) ?? new Map();
   }
 
   private async writeIndex(path: string, settled: readonly AgentProposalSummary[]): Promise<void> {
@@ -137,10 +151,7 @@ export class AgentProposalInventory {
   }
 }
 
-function isIndexOf(
-  indexed: ReadonlyMap<string, AgentProposalSummary>,
-  settled: readonly AgentProposalSummary[],
-): boolean {
+function isIndexOf(indexed: SettledProposals, settled: readonly AgentProposalSummary[]): boolean {
   return (
     indexed.size === settled.length &&
     settled.every(({ id, revision, status }) => {

@@ -58,6 +58,7 @@ export class AgentTransactionRecovery {
   /** "Accepting" without an intent: the approval stopped before it changed anything. */
   private async recoverStrandedAccepting({ workspaceType, projectId }: Work): Promise<string[]> {
     const repository = this.options.storage.proposals;
+    if (await repository.areAllAtRest(workspaceType, projectId)) return [];
     const { proposals } = await repository.select(workspaceType, projectId);
     const warnings: string[] = [];
     for (const proposal of proposals.filter(({ status }) => status === "accepting")) {
