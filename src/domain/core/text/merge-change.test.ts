@@ -94,6 +94,13 @@ it.each([
     "风停了。\n\n林晚慢慢走上楼梯。",
   ],
   [
+    "a sentence that the change cuts in two, and behind which others were written",
+    "林晚数着台阶，茶凉透了。",
+    "林晚数着台阶，\n\n门开了。茶凉透了。",
+    "林晚数着台阶，茶凉透了。灯还亮着。\n\n钟敲了三下。",
+    "林晚数着台阶，\n\n门开了。茶凉透了。灯还亮着。\n\n钟敲了三下。",
+  ],
+  [
     "a line that was joined to the next",
     "他走上楼\n灯灭了",
     "他慢慢走上楼\n灯灭了",

@@ -58,13 +58,33 @@ function correctedApart(from: readonly string[], to: readonly string[]): readonl
     const kept = to.map((line, n) => (n < otherStart ? 0 : keptLetters(sentence, line)));
     const most = Math.max(0, ...kept);
     if (most === 0) return;
-    const otherAt = kept.indexOf(most);
-    compareUntil(at, otherAt);
-    const line = to[otherAt] ?? "";
-    if (line !== sentence) changes.push({ start: at, end: at + 1, lines: [line] });
+    const { first, last } = piecesOf(sentence, to, kept.indexOf(most), otherStart);
+    compareUntil(at, first);
+    otherStart = last + 1;
+    const lines = to.slice(first, otherStart);
+    if (lines.join("") !== sentence) changes.push({ start: at, end: at + 1, lines });
   });
   compareUntil(from.length, to.length);
   return changes;
+}
+
+/** A shorter piece could be any word. */
+const SHORTEST_PIECE = 3;
+
+/**
+ * The place of a sentence in the other lines. One that was cut in two, perhaps with new lines between, has
+ * its longer piece at `at`, and stays together with the other one.
+ */
+function piecesOf(sentence: string, lines: readonly string[], at: number, from: number) {
+  const { start, end, text } = changeWithin(sentence, lines[at] ?? "");
+  const cutOff = sentence.slice(start, end);
+  if (text !== "" || cutOff.length < SHORTEST_PIECE) return { first: at, last: at };
+  if (start === 0) {
+    const first = lines.findLastIndex((line, n) => n >= from && n < at && line.includes(cutOff));
+    return { first: first < 0 ? at : first, last: at };
+  }
+  const last = lines.findIndex((line, n) => n > at && line.includes(cutOff));
+  return { first: at, last: last < 0 ? at : last };
 }
 
 /** Whether the line is the same sentence, with a word changed here or there. */
