@@ -28,7 +28,7 @@ export function num(value: unknown): number {
  */
 export function requestJson(value: unknown): string {
   return JSON.stringify(value, (_key, part: unknown) =>
-    typeof part === "string" ? part.toWellFormed() : part,
+    typeof part === "string" && !part.isWellFormed() ? part.toWellFormed() : part,
   );
 }
 
