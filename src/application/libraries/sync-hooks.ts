@@ -1,3 +1,4 @@
+import { TEXT_SET_ASIDE } from "@/application/workspace/reload";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { LibraryContext } from "./context";
 import { openLibrarySelection } from "./state";
@@ -33,10 +34,13 @@ export function createLibrarySyncHooks({
       );
       if (takesText) return reload.refresh().catch(() => {}); // a later save finds out
       // What was typed while a sync removed the library, or got stuck in it, is kept for the next start.
+      let isSetAside = false;
       await reload.showOrClose(selection, () => {
         const { librarySaveState, libraryDraft: content } = store.get();
-        if (librarySaveState !== "saved") service.textJournal.postpone({ selection, content });
+        isSetAside = librarySaveState !== "saved";
+        if (isSetAside) service.textJournal.postpone({ selection, content });
       });
+      if (isSetAside) store.set({ lastError: TEXT_SET_ASIDE });
     },
   };
 }

@@ -338,6 +338,7 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     await b.sync({ adoption: { side: "remote", keys } });
     b.device.faults = NO_FAULTS;
     expect(b.state.libraryWorkspace).toBeNull();
+    expect(b.state.lastError?.message).toContain("下次打开应用时会另存为新作品");
     expect(typed).not.toBe("");
     expect((await b.restart()).state.document).toBe(typed);
   });

@@ -4,7 +4,7 @@ import type { WorkspacePersistence } from "@/application/saving/workspace-persis
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
 import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
-import { QuillmereError, toAppError } from "@/domain/core/app-error";
+import type { AppError } from "@/domain/core/app-error";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { WorkspaceBootstrap } from "@/storage/workspace/loads";
 import { sameWorkspaceDocument } from "./document-selection";
@@ -54,10 +54,10 @@ const FROM_DISK = {
   isOpenDocumentMoving: false,
 } as const;
 
-const SET_ASIDE = new QuillmereError(
-  "storage",
-  "刚才输入的文字没能放回原来的文档，下次打开应用时会另存为新作品。",
-);
+export const TEXT_SET_ASIDE: AppError = {
+  code: "storage",
+  message: "刚才输入的文字没能放回原来的文档，下次打开应用时会另存为新作品。",
+};
 
 export function createWorkspaceReload({
   store: { get, set },
@@ -120,7 +120,7 @@ export function createWorkspaceReload({
     const { activeDocument: selection, document: content, saveState } = get();
     if (saveState !== "saved") {
       service.textJournal.postpone({ selection, content });
-      set({ lastError: toAppError(SET_ASIDE) });
+      set({ lastError: TEXT_SET_ASIDE });
     }
     set({ saveState: "saved", isOpenDocumentMoving: true });
   }
