@@ -1,10 +1,14 @@
 import { composeApp } from "@/application/compose";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
+import { serializeJson } from "@/domain/core/text/json-text";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
+import { projectAgentProposalPath } from "@/storage/files/layout/project-paths";
 import { faultyFiles } from "../tests/support/disk/faults";
 import { newStory } from "../tests/support/storage/books";
 import { appStorageOn } from "../tests/support/storage/workspace";
+import { sectionEditProposal } from "../tests/support/works/proposals";
 import type { Bench } from "./run";
 
 const NOW = "2026-12-17T16:00:31.123Z";
@@ -20,12 +24,18 @@ function messagesOf(session: number): readonly ChatMessage[] {
   }));
 }
 
-/** A device with a short story, which has this many earlier conversations. */
+function waitingProposal(projectId: string, id: string, assistantMessageId: string): AgentProposal {
+  const proposal = sectionEditProposal({ id, assistantMessageId, projectId });
+  const batch = proposal.bookOperationBatch;
+  return { ...proposal, ...(batch && { bookOperationBatch: { ...batch, projectId } }) };
+}
+
+/** A device with a short story, which has this many earlier conversations, each with a waiting proposal. */
 async function deviceWith(earlier: number): Promise<MemoryDisk> {
   const disk = new MemoryDisk();
   const device = memoryPlatform({ disk });
   await device.claimWorkspace();
-  const { workspace, documents } = appStorageOn(device);
+  const { workspace, documents, files } = appStorageOn(device);
   await workspace.bootstrap();
   const { conversation, workspace: view } = await workspace.createProject(newStory());
   const history = Array.from({ length: earlier }, (_, at) => ({
@@ -33,7 +43,13 @@ async function deviceWith(earlier: number): Promise<MemoryDisk> {
     messages: messagesOf(at),
   }));
   const chats = { ...conversation, messages: messagesOf(earlier), history };
-  await documents.saveConversation(view?.activeDocument.projectId ?? "", chats);
+  const projectId = view?.activeDocument.projectId ?? "";
+  await documents.saveConversation(projectId, chats);
+  for (const { id } of history) {
+    const proposal = waitingProposal(projectId, `proposal_${id}`, `message_${id}_1`);
+    const path = projectAgentProposalPath("short", projectId, proposal.id);
+    await files.writer.write(path, serializeJson(proposal));
+  }
   return disk.afterPowerCut();
 }
 

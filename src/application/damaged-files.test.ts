@@ -108,6 +108,7 @@ test.each([
 
     const app = await first.restart();
     doneValue(await app.state.setConversationAside());
+    doneValue(await app.state.loadAgentWorkspaceState());
     const shown = agentProposalsForMessage(app.state.agentProposalState, app.reply);
     expect(shown).toEqual({ proposals: app.proposals, missingReferenceCount: 0 });
     doneValue(await app.state[decide](app.reservation()));

@@ -9,6 +9,7 @@ async function appLoading(projectOf: (requested: string) => string) {
   const loadWorkspaceState: AgentStatePort["loadWorkspaceState"] = async (projectId, scope) => ({
     projectId,
     questions: [],
+    warnings: [],
     proposals: (scope?.proposalIds ?? []).map((id) =>
       sectionEditProposal({ id, projectId: projectOf(projectId) }),
     ),

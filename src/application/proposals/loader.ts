@@ -5,6 +5,7 @@ import {
   settledAgentQuestionIds,
 } from "@/domain/agent/questions/state";
 import type { AgentStatePort, AgentWorkspaceScope } from "@/domain/agent/state-port";
+import { type ChatMessage, MAX_PROPOSALS_PER_MESSAGE } from "@/domain/conversation/chat-message";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { isActiveProposalStatus } from "@/domain/proposals/proposal";
 import {
@@ -13,6 +14,7 @@ import {
   projectAgentProposals,
   replaceProjectAgentProposals,
 } from "@/domain/proposals/state";
+import { recoveryWarning } from "@/domain/workspace/recovery-warning";
 
 interface ConversationLoad {
   readonly projectId: string;
@@ -81,15 +83,18 @@ export class AgentStateLoader {
       const settledQuestionIds = settledAgentQuestionIds(get().agentQuestionState);
       const query = { ...scope, settledQuestionIds };
       const loaded = await this.agentState.loadWorkspaceState(projectId, query);
-      const { proposals, questions } = loaded;
+      const { proposals, questions, warnings } = loaded;
       if ([loaded, ...proposals, ...questions].some((record) => record.projectId !== projectId)) {
         throw new QuillmereError("protocol", "智能体状态与请求作品不匹配。");
       }
-      const { agentProposalState, agentQuestionState } = get();
+      const { agentProposalState, agentQuestionState, recoveryWarnings } = get();
       const merged = replaceProjectAgentProposals(agentProposalState, projectId, proposals);
       set({
         agentProposalState: markAgentProposalReferences(merged, scope.proposalIds, "ready"),
         agentQuestionState: replaceProjectAgentQuestions(agentQuestionState, projectId, questions),
+        ...(warnings.length > 0 && {
+          recoveryWarnings: [...recoveryWarnings, ...warnings.map(recoveryWarning)],
+        }),
       });
       return DONE;
     } catch (failure) {
@@ -116,8 +121,17 @@ export class AgentStateLoader {
 function conversationScope({ conversation: { messages } }: AppState): AgentWorkspaceScope {
   return {
     proposalIds: [...new Set(messages.flatMap(({ proposalIds }) => proposalIds))],
-    assistantMessageIds: messages.filter(({ role }) => role === "assistant").map(({ id }) => id),
+    assistantMessageIds: messages.filter(mayHaveMore).map(({ id }) => id),
   };
+}
+
+/**
+ * A kill or a stop leaves questions open, and can come between storing a proposal and naming it in its
+ * reply.
+ */
+function mayHaveMore({ role, status, proposalIds }: ChatMessage): boolean {
+  const wasCutOff = status === "cancelled" || status === "streaming";
+  return role === "assistant" && (wasCutOff || proposalIds.length === MAX_PROPOSALS_PER_MESSAGE);
 }
 
 function joinedScope(one: AgentWorkspaceScope, other: AgentWorkspaceScope): AgentWorkspaceScope {

@@ -31,7 +31,8 @@ test.each(["short", "long"] as const)("an answer reaches the model once (%s)", a
   expect(outcomes.map(({ status }) => status)).toEqual(["done", "busy"]);
   await run;
   expect(app.toolResults()).toEqual([expect.stringContaining("rain")]);
-  expect(requestsOf(await app.restart())).toMatchObject([{ question: { status: "answered" } }]);
+  expect(requestsOf(app)).toMatchObject([{ question: { status: "answered" } }]);
+  expect(waiting(await app.restart())).toBeUndefined();
 });
 
 test("a stop cancels the waiting question, and the next prompt runs at once", async () => {

@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import { INITIAL_BUSY_FLAGS } from "@/application/busy-flags";
 import { pendingAgentQuestionForProject } from "@/domain/agent/questions/state";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
+import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { DeviceFiles } from "@/platform/platform";
 import {
   AgentApp,
@@ -106,7 +107,8 @@ describe("a run that asks, reads and edits loses nothing and leaves the app usab
       const { content, status } = firstReply;
       expect(conversation.messages[1], at).toMatchObject({ content, status });
     }
-    expect(restarted.proposals, at).toEqual(app.proposals);
+    const isWhole = ({ statusMessage }: AgentProposal) => !statusMessage?.includes("已撤回");
+    expect(restarted.proposals.filter(isWhole), at).toEqual(app.proposals.filter(isWhole));
     expect(waitingQuestion(restarted), at).toBeUndefined();
     const text = app.proposals[0]?.status === "applied" ? "新文。" : "旧文。";
     expect([app.state.document, await app.storedText()], at).toEqual([text, text]);
@@ -229,7 +231,7 @@ test("a run opens neither settled questions nor other works", async () => {
 test("a prompt frees a work that its start failed to read, and waits until it is free", async () => {
   const prepared = await startAgentApp();
   const { hooks, device } = hookedFiles();
-  hooks.before = (_method, path) => path.includes("/agent/proposals") && failDisk();
+  hooks.before = (_method, path) => path.includes("/transactions") && failDisk();
   const disk = prepared.disk.afterPowerCut();
   const app = await new AgentApp(prepared.server, disk, { device }).start();
   expect(await app.state.sendPrompt("写吧")).toMatchObject({ status: "failed" });

@@ -7,10 +7,12 @@ import type { ConversationPersistence } from "@/application/saving/conversation-
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
 import { pendingAgentQuestionForRun } from "@/domain/agent/questions/state";
-import type { LibraryProposalReference } from "@/domain/conversation/chat-message";
+import { capProposals, type LibraryProposalReference } from "@/domain/conversation/chat-message";
 import { mergeConversationCommittedFacts } from "@/domain/conversation/committed-facts";
 import { normalizeInterruptedConversation } from "@/domain/conversation/interrupted-work";
 import { endedReply } from "@/domain/conversation/replies/events";
+import { isActiveProposalStatus } from "@/domain/proposals/proposal";
+import { agentProposalsForMessage } from "@/domain/proposals/state";
 import type { ExecutionResult, ExecutionStatus } from "@/platform/platform";
 import { Exchange } from "./exchange";
 import type { RunPlan } from "./plan";
@@ -123,8 +125,22 @@ export class WorkspaceRun implements ChatRun {
     if (!request.workspace) return;
     // A stop can come while a question or a proposal is being stored, before anybody has heard of it.
     await loader.loadReply(request.workspace.projectId, replyId);
+    await this.nameProposals();
     await this.cancelPendingQuestion();
     await gate.whenFree("run-end");
+  }
+
+  /** A failed save can keep a proposal from its reply, through which a later start finds its card. */
+  private async nameProposals(): Promise<void> {
+    const { store, conversations } = this.options;
+    const { reply } = this.exchange;
+    if (!reply) return;
+    const { proposals } = agentProposalsForMessage(store.get().agentProposalState, reply);
+    const waiting = proposals.filter(({ status }) => isActiveProposalStatus(status));
+    const named = new Set([...reply.proposalIds, ...waiting.map(({ id }) => id)]);
+    if (named.size === reply.proposalIds.length) return;
+    this.exchange.updateReply((other) => ({ ...other, proposalIds: capProposals(named) }));
+    await conversations.flushConversation().catch(() => {}); // its save state shows the failure
   }
 
   private async cancelPendingQuestion(): Promise<void> {

@@ -8,7 +8,7 @@ import type { AgentQuestion, AgentQuestionAnswer } from "./questions/questions";
 
 /** How the app reads and changes the stored agent state of its works. Every failure is thrown. */
 export interface AgentStatePort extends AgentQuestionState {
-  /** With a scope, settled proposals outside it are not opened. Unsettled ones always come. */
+  /** With a scope, only its proposals come. Without one, all do. */
   loadWorkspaceState(projectId: string, scope?: AgentWorkspaceScope): Promise<AgentWorkspaceState>;
   /** How many proposals of one session of the work's conversation wait for the author. */
   countReviewable(projectId: string, sessionId: string): Promise<number>;
@@ -37,6 +37,10 @@ export type QuestionCancelReason = "user-cancelled" | "stopped" | "unrecoverable
 /** What a conversation shows. */
 export interface AgentWorkspaceScope {
   readonly proposalIds: readonly string[];
+  /**
+   * The replies that may have more proposals, or a question. To find these, all that wait in the work
+   * are opened; without such replies, no questions come.
+   */
   readonly assistantMessageIds: readonly string[];
   /** The questions that the caller knows to be settled. They are left out. */
   readonly settledQuestionIds?: readonly string[];
@@ -46,6 +50,8 @@ export interface AgentWorkspaceState {
   readonly projectId: string;
   readonly proposals: readonly AgentProposal[];
   readonly questions: readonly AgentQuestion[];
+  /** What was mended on the way, for the author. */
+  readonly warnings: readonly string[];
 }
 
 /** The libraries that a work's agents may use. */

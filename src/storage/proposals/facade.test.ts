@@ -114,20 +114,6 @@ test("a locked work can be listed, but not changed", async () => {
   expect(await bookFiles()).toEqual(before);
 });
 
-test("an accepting proposal counts as interrupted at a start, but not at a reload", async () => {
-  await store.agent.proposals.update(pending, ACCEPTING);
-  await put("agent/proposals/proposal_2.json", '{"status":"accepting"}'); // a damaged one costs only itself
-  await store.workspace.reload();
-  expect((await store.agent.proposals.load(...BOOK, "proposal_1")).status).toBe("accepting");
-  expect(await restart()).toContain(
-    "作品 book_small 的提案 proposal_1 在批准前中断，已恢复为可重试状态。",
-  );
-  expect(await store.agent.proposals.load(...BOOK, "proposal_1")).toMatchObject({
-    status: "error",
-    statusMessage: "批准事务尚未落盘时应用中断，可重新审阅后重试。",
-  });
-});
-
 describe("an intent", () => {
   const expected = revisionForContent("doc_body-1");
   const writing = (path: string, content = "{}") => ({

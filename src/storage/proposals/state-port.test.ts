@@ -265,16 +265,48 @@ test("accepting keeps the author's changes to a book's structure", async () => {
   });
 });
 
-test("of 2,000 settled proposals, only those that the conversation shows are opened", async () => {
-  const rejected = await store.agentState.rejectProposal(
-    reservationOf(await stage(sectionProposal("proposal_0", "", "雨"))),
-  );
+test("an approval that a kill cut off is settled by the load that shows its card", async () => {
+  const proposal = await stage(sectionProposal("proposal_1", "doc_body-1", "雨停了。"));
+  const scope = { proposalIds: ["proposal_1"], assistantMessageIds: [] };
+  const load = () => store.agentState.loadWorkspaceState("book_small", scope);
+  const during: unknown[] = [];
+  device.faults = ({ path }) => {
+    if (path.includes("transactions/") && during.length === 0) during.push(load());
+    return undefined;
+  };
+  await approve(proposal);
+  expect(await during[0]).toMatchObject({ proposals: [{ status: "applied" }], warnings: [] });
+
+  device = new FaultyDevice();
+  await putSmallWorks(device.platform);
+  store = await startProposalStore(device.platform);
+  await stage(proposal);
+  device.faults = ({ path }) => (path.includes("transactions/") ? "dies" : undefined);
+  void approve(proposal);
+  await device.death;
+  device = device.restarted();
+  store = await startProposalStore(device.platform);
+  device.faults = FULL_DISK;
+  expect(await load()).toMatchObject({ proposals: [{ status: "accepting" }], warnings: [] });
+  device.faults = NO_FAULTS;
+  const { proposals, warnings } = await load();
+  const statusMessage = "批准事务尚未落盘时应用中断，可重新审阅后重试。";
+  expect(proposals).toMatchObject([{ status: "error", statusMessage }]);
+  expect(warnings).toEqual([
+    "作品 book_small 的提案 proposal_1 在批准前中断，已恢复为可重试状态。",
+  ]);
+  expect(await load()).toMatchObject({ proposals, warnings: [] });
+});
+
+test("of 2,000 proposals, only those that the conversation shows are opened", async () => {
+  const waiting = await stage(sectionProposal("proposal_0", "", "雨"));
+  const rejected = await store.agentState.rejectProposal(reservationOf(waiting));
   for (let number = 1; number < 2000; number += 1) {
     const id = `proposal_${number}`;
-    const text = serializeJson({ ...rejected, id, assistantMessageId: `reply_${number}` });
+    const assistantMessageId = `reply_${number}`;
+    const text = serializeJson({ ...(number % 9 ? rejected : waiting), id, assistantMessageId });
     await store.files.backend.write(`${SMALL_BOOK_ROOT}/agent/proposals/${id}.json`, text);
   }
-  await stage(sectionProposal("proposal_open", "", "雨"));
   device = device.restarted();
   await startProposalStore(device.platform); // builds the index of settled proposals
 
@@ -286,11 +318,20 @@ test("of 2,000 settled proposals, only those that the conversation shows are ope
     return undefined;
   };
   const { agentState } = await startProposalStore(device.platform);
-  const scope = { proposalIds: ["proposal_7"], assistantMessageIds: ["reply_9"] };
-  const { proposals } = await agentState.loadWorkspaceState("book_small", scope);
-  const shown = ["proposal_7", "proposal_9", "proposal_open"];
-  expect(proposals.map(({ id }) => id).toSorted()).toEqual(shown);
-  expect([...opened].toSorted()).toEqual(shown);
+  const load = async (assistantMessageIds: string[]) => {
+    const scope = { proposalIds: ["proposal_7", "proposal_9", "gone"], assistantMessageIds };
+    const { proposals } = await agentState.loadWorkspaceState("book_small", scope);
+    return proposals.map(({ id }) => id).toSorted();
+  };
+  expect(await load([])).toEqual(["proposal_7", "proposal_9"]);
+  expect([...opened].toSorted()).toEqual(["proposal_7", "proposal_9"]);
+  // One that its reply doesn't name is found among all that wait.
+  expect(await load(["reply_8", "reply_18"])).toEqual([
+    "proposal_18",
+    "proposal_7",
+    "proposal_8",
+    "proposal_9",
+  ]);
 }, 60_000);
 
 describe("a question", () => {

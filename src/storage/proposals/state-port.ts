@@ -43,6 +43,11 @@ export interface AgentStateOptions extends IntentBuilderOptions {
   loadProject(projectId: string): Promise<ProjectIdentity>;
 }
 
+const CUT_OFF: ProposalDecision = {
+  status: "error",
+  statusMessage: "批准事务尚未落盘时应用中断，可重新审阅后重试。",
+};
+
 interface FailedApproval {
   readonly accepting: AgentProposal;
   readonly decision: ProposalDecision;
@@ -56,6 +61,8 @@ export class AgentStatePortAdapter implements AgentStatePort {
    * retried nor rejected: their failure could not be stored yet.
    */
   private readonly unrecordedFailures = new Map<string, FailedApproval>();
+  /** The proposals that are being approved now. Any other that is "accepting" was left so by a kill. */
+  private readonly approving = new Set<string>();
 
   constructor(private readonly options: AgentStateOptions) {
     this.storage = options.storage;
@@ -68,13 +75,17 @@ export class AgentStatePortAdapter implements AgentStatePort {
     const project = await this.options.loadProject(projectId);
     await this.recordFailures();
     const settled = new Set(scope?.settledQuestionIds);
-    const [{ proposals }, questions] = await Promise.all([
-      scope
-        ? this.scopedProposals(project, scope)
-        : this.storage.reconcileProposals(project.workspaceType, projectId),
-      this.storage.questions.list(project.workspaceType, projectId, (id) => !settled.has(id)),
+    const mayAsk = scope?.assistantMessageIds.length !== 0;
+    const [stored, questions] = await Promise.all([
+      this.storedProposals(project, scope),
+      // Fails for a locked work, in any case.
+      this.storage.questions.list(
+        project.workspaceType,
+        projectId,
+        (id) => mayAsk && !settled.has(id),
+      ),
     ]);
-    return { projectId, proposals, questions };
+    return { projectId, questions, ...(await this.settleCutOffApprovals(stored)) };
   }
 
   async countReviewable(projectId: string, sessionId: string): Promise<number> {
@@ -139,14 +150,46 @@ export class AgentStatePortAdapter implements AgentStatePort {
     return this.storage.questions.cancel(workspaceType, projectId, questionId, reason);
   }
 
-  private scopedProposals(project: ProjectIdentity, scope: AgentWorkspaceScope) {
+  private async storedProposals(
+    { id: projectId, workspaceType }: ProjectIdentity,
+    scope?: AgentWorkspaceScope,
+  ): Promise<readonly AgentProposal[]> {
+    if (!scope) {
+      return (await this.storage.reconcileProposals(workspaceType, projectId)).proposals;
+    }
+    const { proposals } = this.storage;
+    if (scope.assistantMessageIds.length === 0) {
+      return proposals.find(workspaceType, projectId, scope.proposalIds);
+    }
     const proposalIds = new Set(scope.proposalIds);
     const messageIds = new Set(scope.assistantMessageIds);
-    return this.storage.proposals.select(
-      project.workspaceType,
-      project.id,
-      ({ id, assistantMessageId }) => proposalIds.has(id) || messageIds.has(assistantMessageId),
-    );
+    const isWanted = ({
+      id,
+      assistantMessageId,
+    }: Pick<AgentProposal, "id" | "assistantMessageId">) =>
+      proposalIds.has(id) || messageIds.has(assistantMessageId);
+    const selected = await proposals.select(workspaceType, projectId, isWanted);
+    return selected.proposals.filter(isWanted);
+  }
+
+  /** Their intent was never stored, so nothing has changed. A later load repeats what fails here. */
+  private async settleCutOffApprovals(
+    stored: readonly AgentProposal[],
+  ): Promise<Pick<AgentWorkspaceState, "proposals" | "warnings">> {
+    const isCutOff = ({ id, status }: AgentProposal) =>
+      status === "accepting" && !this.approving.has(id) && !this.unrecordedFailures.has(id);
+    const warnings: string[] = [];
+    const proposals: AgentProposal[] = [];
+    for (const proposal of stored) {
+      const settled = isCutOff(proposal)
+        ? await this.storage.proposals.update(proposal, CUT_OFF).catch(() => proposal)
+        : proposal;
+      proposals.push(settled);
+      if (settled === proposal) continue;
+      const { projectId, id } = proposal;
+      warnings.push(`作品 ${projectId} 的提案 ${id} 在批准前中断，已恢复为可重试状态。`);
+    }
+    return { proposals, warnings };
   }
 
   /** A text that was written for a new chapter could never be saved without it. */
@@ -167,6 +210,15 @@ export class AgentStatePortAdapter implements AgentStatePort {
   }
 
   private async accept(current: AgentProposal): Promise<AgentProposal> {
+    this.approving.add(current.id);
+    try {
+      return await this.commit(current);
+    } finally {
+      this.approving.delete(current.id);
+    }
+  }
+
+  private async commit(current: AgentProposal): Promise<AgentProposal> {
     const { transactions, locks } = this.storage;
     const accepting = await this.markAccepting(current);
     try {

@@ -1,5 +1,6 @@
 import assert from "node:assert";
 import { createHash } from "node:crypto";
+import { composeProposals } from "@/application/compose-proposals";
 import {
   type Conversation,
   type ConversationSession,
@@ -41,7 +42,8 @@ export async function startOnCopy(disk: MemoryDisk) {
   const device = memoryPlatform({ disk: disk.afterPowerCut() });
   await device.claimWorkspace();
   const storage = appStorageOn({ ...device, digests: INSTANT_DIGESTS });
-  return { ...storage, loaded: await storage.workspace.bootstrap() };
+  const loaded = await storage.workspace.bootstrap();
+  return { ...storage, ...composeProposals(storage), loaded };
 }
 
 /** The platform's digests answer from another thread, which would make a walk unrepeatable. */
@@ -54,7 +56,7 @@ export const INSTANT_DIGESTS: Digests = {
  * when a document holds a text of the agent that no accepted card has shown.
  */
 export async function inspect(disk: MemoryDisk): Promise<Inspection> {
-  const { loaded, documents, agent, libraryManagement } = await startOnCopy(disk);
+  const { loaded, documents, agent, agentState, libraryManagement } = await startOnCopy(disk);
   const { workspace: view, document, conversation, preferences } = loaded;
   assert.deepEqual(agent.locks.lockedProjectIds(), [], "A work stays locked.");
   const proposals = new Map<string, AgentProposal>();
@@ -88,6 +90,10 @@ export async function inspect(disk: MemoryDisk): Promise<Inspection> {
   const trees = view?.trees ?? [];
   for (const tree of trees) {
     const { projectId, workspaceType } = tree;
+    // Its card settles an approval that was cut off.
+    const { proposals: waiting } = await agent.proposals.select(workspaceType, projectId);
+    const cards = { proposalIds: waiting.map(({ id }) => id), assistantMessageIds: [] };
+    await agentState.loadWorkspaceState(projectId, cards);
     const stored = await agent.proposals.select(workspaceType, projectId, () => true);
     assert.deepEqual(stored.invalid, [], "A proposal is damaged.");
     for (const proposal of stored.proposals) {

@@ -14,6 +14,7 @@ import {
 } from "@/domain/proposals/proposal";
 import type { AtomicFileWriter } from "@/storage/files/atomic-file-writer";
 import type { FileTreeBackend } from "@/storage/files/backend/file-tree-backend";
+import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { ParsedFileCache } from "@/storage/files/parsed-file-cache";
 import { readValidatedJson } from "@/storage/files/validated-json";
 
@@ -61,13 +62,18 @@ export interface ProposalSelection {
   readonly invalid: readonly { readonly proposalId: string }[];
 }
 
-export interface InventoryRequest {
+/** Those of one work. */
+export interface ProposalFiles {
+  /** While the work is locked, nothing is written. */
+  readonly isMutable: boolean;
+  proposalPath(proposalId: string): string;
+  read(proposalId: string): Promise<AgentProposal>;
+}
+
+export interface InventoryRequest extends ProposalFiles {
   readonly indexPath: string;
   readonly proposalIds: readonly string[];
   readonly include: IncludeProposal;
-  readonly canPersistIndex: boolean;
-  proposalPath(proposalId: string): string;
-  read(proposalId: string): Promise<AgentProposal>;
 }
 
 type SettledProposals = ReadonlyMap<string, AgentProposalSummary>;
@@ -120,21 +126,32 @@ export class AgentProposalInventory {
       if (!isSettledAgentProposalSummary(summary) || include(summary)) proposals.push(proposal);
     }
     const settled = summaries.filter(isSettledAgentProposalSummary);
-    if (request.canPersistIndex && !isIndexOf(indexed, settled)) {
+    if (request.isMutable && !isIndexOf(indexed, settled)) {
       await this.writeIndex(indexPath, settled);
     }
     return { summaries, proposals, invalid };
   }
 
-  private async readCached(request: InventoryRequest, proposalId: string): Promise<AgentProposal> {
-    const path = request.proposalPath(proposalId);
+  /** One that can't be read is left out. */
+  async find(
+    files: ProposalFiles,
+    proposalIds: readonly string[],
+  ): Promise<readonly AgentProposal[]> {
+    const found = await mapConcurrently(proposalIds, (id) =>
+      this.readCached(files, id).catch(() => null),
+    );
+    return found.filter((proposal) => proposal !== null);
+  }
+
+  private async readCached(files: ProposalFiles, proposalId: string): Promise<AgentProposal> {
+    const path = files.proposalPath(proposalId);
     const version = await this.files.backend.fileVersion(path);
     const cached = this.cache.get(path);
     if (cached?.version === version) return cached.proposal;
-    const proposal = await request.read(proposalId);
+    const proposal = await files.read(proposalId);
     const weight = isSettledAgentProposalSummary(proposal) ? 1 : 0;
     // In a locked work, an old proposal waits for its rewrite, for which it must be read again.
-    if (version !== null && request.canPersistIndex) {
+    if (version !== null && files.isMutable) {
       this.cache.put(path, { proposal, version }, weight);
     }
     return proposal;

@@ -16,14 +16,16 @@ import {
   projectAgentProposalsDirectory,
   projectManifestPath,
 } from "@/storage/files/layout/project-paths";
-import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { InvalidWorkspaceJsonError, jsonIn } from "@/storage/files/validated-json";
 import { assertNotStopped } from "@/storage/proposals/assert-not-stopped";
 import { AgentProposalRevisionConflictError } from "@/storage/proposals/errors";
-import { AgentProposalInventory, type IncludeProposal, type ProposalSelection } from "./inventory";
+import {
+  AgentProposalInventory,
+  type IncludeProposal,
+  type ProposalFiles,
+  type ProposalSelection,
+} from "./inventory";
 import { type AgentRecordOptions, isSameRecord, listRecordNames } from "./record-files";
-
-const WAITING = new Set<unknown>(["pending", "conflict", "error"]);
 
 /** Only a conflict changes what is proposed: it bases the change on the work of today. */
 export type ProposalDecision = Pick<AgentProposal, "status" | "statusMessage"> &
@@ -92,49 +94,39 @@ export class AgentProposalRepository {
     projectId: string,
     include: IncludeProposal = () => false,
   ): Promise<ProposalSelection> {
-    const { queue, locks } = this.options;
-    return queue.enqueue(projectId, async () => {
-      const proposalIds = await this.listIds(type, projectId);
-      const canPersistIndex = locks.isMutable(projectId);
-      return this.inventory.select({
+    return this.options.queue.enqueue(projectId, async () =>
+      this.inventory.select({
+        ...this.filesOf(type, projectId),
         indexPath: projectAgentProposalIndexPath(type, projectId),
-        proposalIds,
-        proposalPath: (id) => projectAgentProposalPath(type, projectId, id),
+        proposalIds: await this.listIds(type, projectId),
         include,
-        canPersistIndex,
-        read: async (id) => {
-          const { proposal, isLegacy } = await this.readStored(type, projectId, id);
-          // After a failure, a later start of the app tries again.
-          if (isLegacy && canPersistIndex) await this.slimLegacy(proposal).catch(() => {});
-          return proposal;
-        },
-      });
-    });
+      }),
+    );
   }
 
-  /**
-   * Whether every proposal is indexed as settled or waits for the author. Each start asks this of each
-   * work before its text is shown, and a year leaves thousands, so nothing is validated.
-   */
-  areAllAtRest(type: WorkspaceType, projectId: string): Promise<boolean> {
-    const { backend, queue } = this.options;
-    const stored = (path: string) => backend.read(path).then(jsonIn, () => undefined);
-    const isWaiting = async (id: string) => {
-      const proposal = await stored(projectAgentProposalPath(type, projectId, id));
-      return isRecord(proposal) && WAITING.has(proposal.status);
+  /** The readable ones of those named. However many the work has, no other file is opened. */
+  find(
+    type: WorkspaceType,
+    projectId: string,
+    proposalIds: readonly string[],
+  ): Promise<readonly AgentProposal[]> {
+    return this.options.queue.enqueue(projectId, () =>
+      this.inventory.find(this.filesOf(type, projectId), proposalIds.filter(isProposalId)),
+    );
+  }
+
+  private filesOf(type: WorkspaceType, projectId: string): ProposalFiles {
+    const isMutable = this.options.locks.isMutable(projectId);
+    return {
+      isMutable,
+      proposalPath: (id) => projectAgentProposalPath(type, projectId, id),
+      read: async (id) => {
+        const { proposal, isLegacy } = await this.readStored(type, projectId, id);
+        // After a failure, a later start of the app tries again.
+        if (isLegacy && isMutable) await this.slimLegacy(proposal).catch(() => {});
+        return proposal;
+      },
     };
-    return queue.enqueue(projectId, async () => {
-      const ids = await this.listIds(type, projectId);
-      if (ids.length === 0) return true;
-      const index = await stored(projectAgentProposalIndexPath(type, projectId));
-      const summaries = isRecord(index) && Array.isArray(index.settled) ? index.settled : [];
-      const settled = new Set(summaries.map((summary) => isRecord(summary) && summary.id));
-      const waiting = await mapConcurrently(
-        ids.filter((id) => !settled.has(id)),
-        isWaiting,
-      );
-      return waiting.every(Boolean);
-    });
   }
 
   private async listIds(type: WorkspaceType, projectId: string): Promise<readonly string[]> {

@@ -88,6 +88,7 @@ describe.each(Object.entries(WORKS))("in a %s", (_work, proposalOf) => {
           }
           const restarted = await startProposalStore(device.restarted().platform);
           expect(restarted.agent.locks.lockedProjectIds()).toEqual([]);
+          await restarted.agentState.loadWorkspaceState(proposal.projectId); // as its card does
           return { calls, confirmed, state: await stateOf(restarted, proposal) };
         }
 

@@ -20,7 +20,7 @@ export class AgentTransactionRecovery {
 
   /**
    * Recovers in this order, until a step locks the work: proposal generation, approval, an interrupted
-   * reply, approvals that never began. `pending` names the files in its "transactions" folder.
+   * reply. `pending` names the files in its "transactions" folder.
    */
   async recover(
     { id: projectId, workspaceType }: ProjectIdentity,
@@ -29,10 +29,9 @@ export class AgentTransactionRecovery {
   ): Promise<ProjectRecovery> {
     const { storage } = this.options;
     const work = { projectId, workspaceType };
-    const wasLocked = storage.locks.isLocked(projectId);
     const warnings: string[] = [];
     let recovered = false;
-    if (wasLocked || pending.size > 0) {
+    if (storage.locks.isLocked(projectId) || pending.size > 0) {
       for (const coordinator of [storage.generations, storage.transactions]) {
         const result = await coordinator.recover(work);
         warnings.push(...result.warnings);
@@ -40,10 +39,8 @@ export class AgentTransactionRecovery {
         if (result.locked) return { recovered, locked: true, warnings };
       }
     }
-    // In the running app, a growing reply and an "accepting" proposal are under way, not interrupted.
+    // In the running app, a growing reply is under way, not interrupted.
     if (kind === "start") warnings.push(...(await this.recoverConversation(work)));
-    if (kind === "start" || wasLocked)
-      warnings.push(...(await this.recoverStrandedAccepting(work)));
     return { recovered, locked: false, warnings };
   }
 
@@ -53,21 +50,5 @@ export class AgentTransactionRecovery {
     const { workspaceType, projectId } = work;
     if (!(await backend.exists(workFilePath(work, CONVERSATION_MAINTENANCE_FILE)))) return [];
     return queue.enqueue(projectId, () => conversations.recover(workspaceType, projectId));
-  }
-
-  /** "Accepting" without an intent: the approval stopped before it changed anything. */
-  private async recoverStrandedAccepting({ workspaceType, projectId }: Work): Promise<string[]> {
-    const repository = this.options.storage.proposals;
-    if (await repository.areAllAtRest(workspaceType, projectId)) return [];
-    const { proposals } = await repository.select(workspaceType, projectId);
-    const warnings: string[] = [];
-    for (const proposal of proposals.filter(({ status }) => status === "accepting")) {
-      await repository.update(proposal, {
-        status: "error",
-        statusMessage: "批准事务尚未落盘时应用中断，可重新审阅后重试。",
-      });
-      warnings.push(`作品 ${projectId} 的提案 ${proposal.id} 在批准前中断，已恢复为可重试状态。`);
-    }
-    return warnings;
   }
 }
