@@ -57,8 +57,8 @@ const REFRESH_FAILED: AppError = {
 /**
  * Carries out every decision on a proposal, the author's and a run's, one at a time.
  *
- * A reload takes a streaming reply for an interrupted one, and a running approval for a crashed one.
- * So during a run only the open document is refreshed, and the reload waits in the same queue.
+ * A reload takes a streaming reply for an interrupted one. So during a run only the open document is
+ * refreshed, and the reload waits in the same queue.
  */
 export class ProposalDecisions {
   private readonly queue = new ProjectOperationQueue();

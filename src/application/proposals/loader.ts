@@ -126,12 +126,12 @@ function conversationScope({ conversation: { messages } }: AppState): AgentWorks
 }
 
 /**
- * A kill or a stop leaves questions open, and can come between storing a proposal and naming it in its
- * reply.
+ * A kill leaves questions open, and can come between storing a proposal and naming it in its reply. A
+ * reply that the author has stopped has no error, and names all of its proposals.
  */
-function mayHaveMore({ role, status, proposalIds }: ChatMessage): boolean {
-  const wasCutOff = status === "cancelled" || status === "streaming";
-  return role === "assistant" && (wasCutOff || proposalIds.length === MAX_PROPOSALS_PER_MESSAGE);
+function mayHaveMore({ role, status, error, proposalIds }: ChatMessage): boolean {
+  const wasKilled = status === "streaming" || (status === "cancelled" && error !== undefined);
+  return role === "assistant" && (wasKilled || proposalIds.length === MAX_PROPOSALS_PER_MESSAGE);
 }
 
 function joinedScope(one: AgentWorkspaceScope, other: AgentWorkspaceScope): AgentWorkspaceScope {

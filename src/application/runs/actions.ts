@@ -119,6 +119,7 @@ export function createGenerationActions(options: WorkspaceRunOptions & PromptAct
         await decisions.retryRecovery();
         const reason = lockReason();
         if (reason !== null) throw reason;
+        await loader.loadConversationState(); // a locked work gives no proposals
       },
     },
 

@@ -228,18 +228,44 @@ test("a run opens neither settled questions nor other works", async () => {
   expect(paths.filter((path) => path.includes(settled) || path.includes(other))).toEqual([]);
 });
 
+test("only after a kill, a start opens the waiting proposals of other conversations", async () => {
+  const { hooks, device } = hookedFiles();
+  const app = await startAgentApp({ device });
+  app.server.reply(...overwrite(await app.chapter(0), "新文。"), "请审阅。");
+  await app.state.sendPrompt("写吧", REVIEW);
+  const { proposalId } = app.reservation();
+  await app.state.startNewConversation();
+  app.server.reply({ text: "好", cut: "hang" });
+  const run = app.state.sendPrompt("继续");
+  await app.until(({ conversation }) => conversation.messages.at(-1)?.content);
+
+  const startOpensIt = async () => {
+    const paths: string[] = [];
+    hooks.before = (_method, path) => paths.push(path);
+    await app.restart();
+    return paths.some((path) => path.includes(proposalId));
+  };
+  expect(await startOpensIt()).toBe(true);
+  app.state.stopRun();
+  await run;
+  expect(await startOpensIt()).toBe(false);
+});
+
 test("a prompt frees a work that its start failed to read, and waits until it is free", async () => {
   const prepared = await startAgentApp();
+  prepared.server.reply(...overwrite(await prepared.chapter(0), "新文。"), "请审阅。");
+  await prepared.state.sendPrompt("写吧", REVIEW);
   const { hooks, device } = hookedFiles();
   hooks.before = (_method, path) => path.includes("/transactions") && failDisk();
   const disk = prepared.disk.afterPowerCut();
   const app = await new AgentApp(prepared.server, disk, { device }).start();
-  expect(await app.state.sendPrompt("写吧")).toMatchObject({ status: "failed" });
-  expect(app.state.conversation.messages).toEqual([]);
+  expect(await app.state.sendPrompt("继续")).toMatchObject({ status: "failed" });
+  expect(app.state.conversation).toEqual(prepared.state.conversation);
 
   hooks.before = () => {};
   app.server.reply("好。");
-  expect(await app.state.sendPrompt("写吧")).toMatchObject({ status: "done" });
+  expect(await app.state.sendPrompt("继续")).toMatchObject({ status: "done" });
+  expect(app.proposals).toEqual(prepared.proposals);
   const created = await app.state.createWorkspace({ workspaceType: "short", title: "另一篇" });
   expect(created).toMatchObject({ status: "done" });
 });

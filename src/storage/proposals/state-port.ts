@@ -132,7 +132,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
     // Brings the index up to date, which a sync trusts: nothing else changes a settled proposal.
     await this.storage.proposals
       .select(workspaceType, projectId, ({ id }) => id === proposal.id)
-      .catch(() => {}); // the next start of this session does the same
+      .catch(() => {}); // until its chat changes, other devices go on showing it as applied
     return proposal;
   }
 

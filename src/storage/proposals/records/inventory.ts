@@ -82,7 +82,7 @@ type SettledProposals = ReadonlyMap<string, AgentProposalSummary>;
 export class AgentProposalInventory {
   /**
    * By path. An entry counts only while its file has the same version. An unsettled proposal weighs
-   * nothing: few wait, and the screens keep those of the open work anyway.
+   * nothing: each step of a run selects all that wait.
    */
   private readonly cache = new LruCache<{ proposal: AgentProposal; version: string }>(
     CACHED_PROPOSALS,
