@@ -22,6 +22,9 @@ import {
 } from "./files";
 
 const WRITING_FAILED = "会话分块无法保存，请释放存储空间后重试。";
+/** Anything longer, in a list of ids and hashes, holds at least one whole hash. */
+const LONGEST_SHARED_END = 256;
+
 const READING_FAILED = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
 
 export interface ConversationBlobStoreOptions {
@@ -105,6 +108,14 @@ export class ConversationBlobStore {
     return textOf(tree.root);
   }
 
+  /** The hash of a text's last node, when it is as short as "]}", with which many texts end. */
+  sharedEndOf(text: string): string | undefined {
+    const chunks = textChunks(text);
+    const end = chunks.at(-1) ?? "";
+    if (chunks.length === 1 || end.length > LONGEST_SHARED_END) return undefined;
+    return this.digests.of(JSON.stringify(leafNode(end)));
+  }
+
   /** The paths of all nodes that a text needs. */
   async references(reference: ConversationBlobReference): Promise<Set<string>> {
     const { hashes } = await this.loadTree(reference);
@@ -119,7 +130,7 @@ export class ConversationBlobStore {
     const put = (node: ConversationBlobNode) => this.putNode(node, stored, inPlace);
     let level: ConversationBlobReference[] = [];
     for (const chunk of textChunks(text)) {
-      level.push(await put({ schemaVersion: 1, type: "text", text: chunk }));
+      level.push(await put(leafNode(chunk)));
     }
     while (level.length > 1) {
       const branches: ConversationBlobReference[] = [];
@@ -241,6 +252,10 @@ function textChunks(text: string): readonly string[] {
     start = end;
   } while (start < text.length);
   return chunks;
+}
+
+function leafNode(text: string): ConversationBlobNode {
+  return { schemaVersion: 1, type: "text", text };
 }
 
 function leaf(text: string): Subtree {

@@ -13,7 +13,6 @@ import { parse } from "@/domain/core/schema";
 import type { BlobNodeCache, ConversationBlobStore } from "./blob-store";
 import type { ConversationBlobNode, ConversationBlobReference } from "./files";
 import {
-  CONVERSATION_BLOB_CHUNK_UNITS,
   type StoredConversationIndex,
   type StoredConversationSession,
   storedConversationIndexSchema,
@@ -22,16 +21,16 @@ import {
 import { ConversationMessageCodec, type Stored, type StoredMessage } from "./message-codec";
 import { unreadableConversation } from "./unreadable-conversation";
 
-/** So many last characters of a list hold at least one whole hash. */
-const SHORTEST_OWN_END = 256;
-
 /** In sessions and their messages: more than a work collects in some years. */
 const CACHED_HEADS = 50_000;
 
-/** An index or a session, which names others. */
+/**
+ * An index or a session, which names others. Each of its files has times, ids or hashes that no other text
+ * has, but for a very short last one.
+ */
 interface StoredList<T> extends Stored<T> {
-  /** Whether no other text can share its files. */
-  readonly hasOwnFiles: boolean;
+  /** The hash of that last one. */
+  readonly sharedEnd: string | undefined;
 }
 
 interface ReadSession extends StoredList<ConversationSession> {
@@ -107,7 +106,7 @@ export class ConversationCodec {
       messages: active.record.messages,
       history: history.map((session) => session.record),
     };
-    return { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), sessions };
+    return { record, reference, nodes, sharedEnd: this.blobs.sharedEndOf(text), sessions };
   }
 
   /** Reads the index and the open session. */
@@ -134,7 +133,7 @@ export class ConversationCodec {
     });
     const record = { ...shell, messages, history: history.map((session) => session.record) };
     const sessions = [active, ...history];
-    return { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), sessions };
+    return { record, reference, nodes, sharedEnd: this.blobs.sharedEndOf(text), sessions };
   }
 
   /** The same conversation with these earlier sessions read too. */
@@ -217,7 +216,7 @@ export class ConversationCodec {
     const nodes = new Set<string>();
     const reference = await this.blobs.put(text, nodes, base?.nodes);
     const record = sessionOf(shell, messages);
-    const stored = { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), messages };
+    const stored = { record, reference, nodes, sharedEnd: this.blobs.sharedEndOf(text), messages };
     return this.addToCache(stored, session);
   }
 
@@ -236,7 +235,7 @@ export class ConversationCodec {
       ),
     );
     const record = sessionOf(stored, messages);
-    const session = { record, reference, nodes, hasOwnFiles: hasOwnFiles(text), messages };
+    const session = { record, reference, nodes, sharedEnd: this.blobs.sharedEndOf(text), messages };
     return this.addToCache(sameId(id, session));
   }
 
@@ -255,15 +254,6 @@ export function* nodesOf(conversation: StoredConversation): Iterable<string> {
     yield* session.nodes;
     for (const message of session.messages) yield* message.nodes;
   }
-}
-
-/**
- * Each file of a list has times, ids or hashes that no other text has, but the last one can be as short as
- * "]}", with which many texts end.
- */
-function hasOwnFiles(text: string): boolean {
-  const isOneFile = text.length <= CONVERSATION_BLOB_CHUNK_UNITS;
-  return isOneFile || text.length % CONVERSATION_BLOB_CHUNK_UNITS > SHORTEST_OWN_END;
 }
 
 /** All of a conversation but its messages. */

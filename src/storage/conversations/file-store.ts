@@ -416,11 +416,9 @@ function noteReplaced(
   next: StoredConversation,
 ): void {
   const { disposable } = folder;
-  const dispose = ({ nodes, hasOwnFiles }: Pick<StoredConversation, "nodes" | "hasOwnFiles">) => {
-    for (const hash of nodes) {
-      if (hasOwnFiles) disposable.add(hash);
-      else if (!disposable.has(hash)) folder.isGarbageKnown = false;
-    }
+  const dispose = ({ nodes, sharedEnd }: Pick<StoredConversation, "nodes" | "sharedEnd">) => {
+    // Some letters aren't worth reading all chats: a shared end stays until another sweep.
+    for (const hash of nodes) if (hash !== sharedEnd) disposable.add(hash);
   };
   dispose(published);
   const successors = new Map(next.sessions.map((session) => [session.record.id, session]));

@@ -405,6 +405,9 @@ test("a long chat that goes on leaves the short last files that it shares with a
   const { conversation } = await conversations.load(PATH);
   const messages = [...conversation.messages, PROMPT];
   await conversations.save(PATH, { ...conversation, messages });
+  // Nor are these few characters worth a sweep, which would read all chats.
+  const { backend } = storageOn(device);
+  expect(await backend.exists(`${FOLDER}/conversation-maintenance.json`)).toBe(false);
   expect((await wholeOn(device)).history).toEqual([earlier]);
 });
 
