@@ -1,6 +1,7 @@
 import { type EndedText, endedText } from "./ended-text";
 import type { Hunk } from "./hunks";
 import { isLineStart, MergedText } from "./merged-text";
+import type { Region } from "./placed-changes";
 import { settledChanges, type Winner } from "./rival-changes";
 import { sentenceChanges, sentencesOf } from "./sentence-changes";
 
@@ -49,8 +50,12 @@ function mergeSentences(
   const added = [...own, ...without(others, changes)].flatMap(({ lines }) => lines);
   let collides = added.some((sentence) => taken.has(sentence));
   for (const region of regionsOf(base, own, others)) {
-    collides ||= region.own.length > 0 && region.others.length > 0;
-    for (const change of settledChanges(base, region, winner)) merged.apply(change);
+    const isShared = region.own.length > 0 && region.others.length > 0;
+    collides ||= isShared;
+    const changes = isShared
+      ? settledChanges(base, region, winner)
+      : [...region.own, ...region.others];
+    for (const change of changes) merged.apply(change);
   }
   return { text: merged.end(), collides };
 }
@@ -121,14 +126,6 @@ function joinedOverEmptyLines(hunks: readonly Hunk[], base: readonly string[]): 
     }
   }
   return joined;
-}
-
-/** Paragraphs of the base that one side has changed, or both. */
-interface Region {
-  readonly start: number;
-  end: number;
-  readonly own: Hunk[];
-  readonly others: Hunk[];
 }
 
 /**

@@ -1,31 +1,29 @@
 import type { Hunk } from "./hunks";
+import { placedAmongOthers, type Region } from "./placed-changes";
 import { bothCorrections, isCorrection } from "./sentence-changes";
 
 /** What stays of a sentence that both sides have changed. */
 export type Winner = "the change" | "both";
 
-interface Rivals {
-  readonly own: readonly Hunk[];
-  readonly others: readonly Hunk[];
-}
-
 /** What both sides have changed in the same paragraphs, in order, without what gives way. */
 export function settledChanges(
   base: readonly string[],
-  rivals: Rivals,
+  region: Region,
   winner: Winner,
 ): readonly Hunk[] {
-  const [left, holders] = carriedOver(base, rivals.own, rivals.others);
-  const [rest, own] = carriedOver(base, holders, left);
-  const others = rest.map((change) => {
+  const placed = placedAmongOthers(base, region);
+  if (placed) return [placed];
+  const own = [...region.own];
+  const others = region.others.map((change) => {
     const at = own.findIndex((mine) => change.start < change.end && isWithin(change, mine));
     const rival = own[at];
-    const correction = correctionOf(base, change);
-    // Beside a removal, what was written anew stays.
-    if (!rival || (rival.lines.length === 0 && !correction)) return change;
+    if (!rival) return change;
+    const [correction, ownCorrection] = [correctionOf(base, change), correctionOf(base, rival)];
+    const isReplacement = rival.lines.length > 0 && ownCorrection === undefined;
+    // What was written anew only gives way to what else was written in its place.
+    if (!correction && (!isReplacement || isAddition(base, change, rival))) return change;
     const givesWay = { ...change, lines: [] };
     if (winner === "the change") return givesWay;
-    const ownCorrection = correctionOf(base, rival);
     if (!correction || !ownCorrection) return change;
     const both = bothCorrections(base[change.start] ?? "", ownCorrection, correction);
     if (both === undefined) return change;
@@ -35,35 +33,10 @@ export function settledChanges(
   return [...own, ...others].sort((a, b) => a.start - b.start || a.end - b.end);
 }
 
-/**
- * A line that the others have continued, or joined to another, may still hold what a change replaces.
- * Such changes go into the others'. Returned are those that are left, and the others.
- */
-function carriedOver(
-  base: readonly string[],
-  changes: readonly Hunk[],
-  others: readonly Hunk[],
-): readonly [left: Hunk[], others: Hunk[]] {
-  const left: Hunk[] = [];
-  const holders = [...others];
-  for (const change of changes) {
-    const old = base.slice(change.start, change.end).join("");
-    const holdsOld = (other: Hunk) => {
-      if (!isWithin(change, other)) return false;
-      const text = other.lines.join("");
-      const isLonger = !isWithin(other, change) || text.startsWith(old);
-      return isLonger && text.split(old).length === 2;
-    };
-    const at = old.trim() === "" ? -1 : holders.findIndex(holdsOld);
-    const holder = holders[at];
-    if (holder) {
-      const text = holder.lines.join("").replace(old, () => change.lines.join(""));
-      holders[at] = { ...holder, lines: [text] };
-    } else {
-      left.push(change);
-    }
-  }
-  return [left, holders];
+/** Whether more was written than a replacement takes. Only a whole new text takes the place of that, too. */
+function isAddition(base: readonly string[], { start, end, lines }: Hunk, rival: Hunk): boolean {
+  const isWholeText = rival.start === 0 && base.slice(rival.end).every((line) => line === "\n");
+  return !isWholeText && lines.join("").length > base.slice(start, end).join("").length * 2;
 }
 
 const isWithin = (inner: Hunk, outer: Hunk) => outer.start <= inner.start && inner.end <= outer.end;

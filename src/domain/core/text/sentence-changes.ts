@@ -111,7 +111,7 @@ export function bothCorrections(sentence: string, one: string, other: string): s
 }
 
 /** The part of a sentence between the letters that a corrected one has kept. */
-function changeWithin(sentence: string, line: string) {
+export function changeWithin(sentence: string, line: string) {
   const shorter = Math.min(sentence.length, line.length);
   let start = 0;
   while (start < shorter && sentence[start] === line[start]) start++;
