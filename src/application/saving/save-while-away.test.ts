@@ -137,6 +137,15 @@ describe("journaled texts", () => {
     expect(await foundText()).toBe("雨停了。\n走。");
   });
 
+  test("of the root are kept beside the work that it has become, not imported once more", async () => {
+    const { activeDocument, deleteWorkspaceProject } = app.getState();
+    await deleteWorkspaceProject(required(activeDocument).projectId, "short");
+    expect(await restartWithOldNotes("雨停了。\n走。", "雨停了。")).toHaveLength(1);
+    expect(await foundText()).toBe("雨停了。\n走。");
+    const titles = (await restart()).workspaceTrees.map(({ label }) => label);
+    expect(titles).toEqual(["旧版文稿", expect.stringMatching("找回的文字")]);
+  });
+
   test("are dropped when the author has only written on", async () => {
     expect(await restartWithOldNotes("雨停\n\n好。", "夜里\n雨停了。\n\n好。他说")).toEqual([]);
   });

@@ -143,8 +143,9 @@ export class UnsavedTextJournal {
     if (selection && "libraryId" in selection) return this.restoreLibraryDocument(entry, selection);
     if (selection) return this.restoreDocument(entry, selection);
     const { root } = this.options;
-    const imported = await root.importedDocument(); // this very start may have imported the root text
-    if (imported && (await this.restoreDocument(entry, imported))) return true;
+    // This very start may have imported the root text. The new one is empty, and would take any entry.
+    const imported = await root.importedDocument();
+    if (imported) return this.restoreDocument(entry, imported);
     return replaceText(entry, await root.readDocument(), (text) => root.saveDocument(text));
   }
 
