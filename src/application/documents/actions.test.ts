@@ -100,6 +100,35 @@ describe("an approval that the disk keeps from finishing", () => {
   });
 });
 
+test("what is typed just as a stuck undo is finished brings back nothing of the undone text", async () => {
+  const { hooks, device } = hookedFiles();
+  const app = await startAgentApp({ device });
+  const section = await app.chapter(0);
+  await app.state.selectWorkspaceDocument(section.selection);
+  await type(app, "旧文。");
+  app.server.reply(...overwrite(section, "新文。"), "好。");
+  await app.state.sendPrompt("改吧", { approvalMode: "request-approval" });
+  await app.state.approveAgentProposal(app.reservation());
+  hooks.before = (method, _from, to) =>
+    method === "move" && to?.endsWith(section.selection.documentPath) && failDisk();
+  await app.state.discardAgentProposal(app.reservation());
+  expect(app.state.document).toBe("新文。");
+
+  let isFinished = false;
+  hooks.before = (method, path) => {
+    if (isFinished && method === "readText") {
+      hooks.before = () => {};
+      app.state.updateDocument("新文。\n\n我写的。");
+    }
+    isFinished ||= method === "delete" && path.endsWith(PROJECT_AGENT_PROPOSAL_INTENT_FILE);
+  };
+  app.server.reply("好。");
+  await app.state.sendPrompt("继续", { approvalMode: "request-approval" }); // which first finishes the undo
+  await app.state.flushDocument();
+  const both = "旧文。\n\n我写的。";
+  expect([app.state.document, await app.storedText()]).toEqual([both, both]);
+});
+
 test("a library's unsaved text survives the restart after a failed change of a work", async () => {
   const { hooks, device } = hookedFiles();
   const app = await startAgentApp({ device });
