@@ -39,7 +39,9 @@ export function assertSameIntent(proposal: AgentProposal, renewed: AgentProposal
     const removed = wordsIn(removedSentences(planned).join());
     const isReplaced = removed.some((word) => !write.beforeContent?.includes(word));
     if (removed.length === 0 || isReplaced) continue; // the author has written that anew
+    if (wordsIn(planned.finalContent).length === 0) continue; // it replaces the whole text
     for (const sentence of removedSentences(write)) {
+      if (write.finalContent.includes(sentence)) continue; // what stood before it has lost its end
       const own = wordsIn(sentence);
       const isPlanned = own.length === 0 || own.some((word) => removed.includes(word));
       assert(isPlanned, `"${sentence}" would go: ${shown}`);

@@ -11,6 +11,7 @@ import { type AgentProposal, isActiveProposalStatus } from "@/domain/proposals/p
 import { canDiscardAgentProposal, projectAgentProposals } from "@/domain/proposals/state";
 import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import { NO_FAULTS } from "../disk/faulty-device";
+import { required } from "../required";
 import { type AgentDocument, agentTargets } from "./agent-targets";
 import { assertSameIntent, assertShown } from "./card-checks";
 import { type Inspection, inspect, wordsIn } from "./inspection";
@@ -65,25 +66,26 @@ function* edit(walker: Walker, { address }: AgentDocument, mayDrop: boolean): Sc
   const { dice } = walker;
   const answer: { content: string } = JSON.parse(yield { name: "read", arguments: address });
   const sentences = sentencesIn(answer.content).filter((sentence) => wordsIn(sentence).length > 0);
-  const words = wordsIn(sentences.join());
   const mark = () => `改${walker.newTitle()}。`;
-  if (words.length === 0 || dice.chance(30)) {
+  if (sentences.length === 0 || dice.chance(30)) {
     const kept = mayDrop ? sentences.filter(() => dice.chance(80)) : sentences;
     const content = [...kept, mark()].join(dice.pick(["", "\n\n"]));
     // A refused read shows no words either, and then nothing may be replaced.
-    const allow_overwrite_existing = words.length > 0;
+    const allow_overwrite_existing = sentences.length > 0;
     yield { name: "edit", arguments: { ...address, content, allow_overwrite_existing } };
     return;
   }
   do {
-    const word = dice.pick(words) ?? "";
+    // Always a whole sentence: without its word, nobody could tell what became of the rest.
+    const original_text = dice.pick(sentences) ?? "";
     const new_text = dice.pick([
-      `${word}${mark()}`,
-      `${word}\n\n${mark()}`,
-      `${mark()}\n\n${word}`,
+      original_text.replace("〕", `〕改${walker.newTitle()}`),
+      `${original_text}${mark()}`,
+      `${original_text}\n\n${mark()}`,
+      `${mark()}\n\n${original_text}`,
       ...(mayDrop ? [mark(), ""] : []),
     ]);
-    const replacements = [{ original_text: word, new_text }];
+    const replacements = [{ original_text, new_text }];
     yield { name: "edit", arguments: { ...address, replacements } };
   } while (dice.chance(50));
 }
@@ -197,12 +199,14 @@ export async function settleProposals(walker: Walker): Promise<void> {
   const { agentProposalState, activeDocument, rejectAgentProposal } = walker.app;
   const proposals = projectAgentProposals(agentProposalState, activeDocument?.projectId ?? "");
   const latestFirst = proposals.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt));
-  for (const { id, revision, status } of latestFirst) {
-    if (!isActiveProposalStatus(status)) continue;
-    const outcome = await rejectAgentProposal({ proposalId: id, proposalRevision: revision });
-    // The card of another conversation may be out of date, and is loaded again by a refusal.
-    const settled = walker.app.agentProposalState.proposalsById[id]?.status ?? status;
-    assert(!isActiveProposalStatus(settled), `${status} for ever: ${JSON.stringify(outcome)}`);
+  const cardOf = (id: string) => required(walker.app.agentProposalState.proposalsById[id]);
+  for (const { id } of latestFirst) {
+    // The card of another conversation may be out of date. The refusal loads it anew.
+    for (let presses = 0; presses < 2 && isActiveProposalStatus(cardOf(id).status); presses += 1) {
+      await rejectAgentProposal({ proposalId: id, proposalRevision: cardOf(id).revision });
+    }
+    const { status } = cardOf(id);
+    assert(!isActiveProposalStatus(status), `${status} for ever: ${walker.app.lastError?.message}`);
   }
 }
 
