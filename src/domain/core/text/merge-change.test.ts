@@ -84,7 +84,7 @@ it.each([
     "风停了。\n\n林晚走上楼梯。",
     "风停了。\n\n林晚慢慢走上楼梯。",
     "风早停了。\n\n林晚走上了楼梯。\n\n门开着。",
-    "风早停了。\n\n林晚慢慢走上楼梯。\n\n门开着。",
+    "风早停了。\n\n林晚慢慢走上了楼梯。\n\n门开着。",
   ],
   [
     "a paragraph that was cut in two",
@@ -120,6 +120,20 @@ it.each([
     "林晚慢慢数着台阶。茶凉透了。",
     "林晚数着台阶，茶凉透了。",
     "林晚慢慢数着台阶，茶凉透了。",
+  ],
+  [
+    "a word that the change continues, and that was rejected",
+    "那天晚上林晚慢慢走上楼梯。",
+    "那天晚上林晚慢慢地走上楼梯。",
+    "那天晚上林晚走上楼梯。",
+    "那天晚上林晚慢慢地走上楼梯。",
+  ],
+  [
+    "a word that is there already, and was continued",
+    "他把那封信放进抽屉。",
+    "他把那封信放进抽屉里。",
+    "他把那封信放进抽屉里锁好。",
+    "他把那封信放进抽屉里。",
   ],
   [
     "a sentence that the change removes, with all that was corrected in it",
@@ -209,6 +223,13 @@ it.each([
     "风停了。门开着。",
     "风停了。灯都灭了。\n\n雨来了。\n\n门开着。",
     "风停了。灯都灭了。\n\n雨来了。\n\n门开着。",
+  ],
+  [
+    "a sentence at the start of a paragraph that was joined to the one before",
+    "风停了。\n\n林晚走上楼梯。门开着。",
+    "风停了。\n\n灯灭了。林晚走上楼梯。门开着。",
+    "风停了。林晚走上楼梯。\n\n门开着。",
+    "风停了。灯灭了。林晚走上楼梯。\n\n门开着。",
   ],
   [
     "a line that the author joins to the next",

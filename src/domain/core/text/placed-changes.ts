@@ -29,11 +29,14 @@ export function placedAmongOthers(base: readonly string[], region: Region): Hunk
     const isCorrection = (letters.end - letters.start) * 2 <= old.length;
     if (!isCorrection && !holdsAll(sentencesOf(text), removed)) return undefined;
 
+    // With the letters on both sides: where the others have changed one of them, they have changed the same.
+    const from = Math.max(0, letters.start - 1);
+    const to = Math.min(old.length, letters.end + 1);
     const offset = base.slice(start, change.start).join("").length;
     const placed = withChange(text, before, {
-      start: offset + letters.start,
-      end: offset + letters.end,
-      text: letters.text,
+      start: offset + from,
+      end: offset + to,
+      text: old.slice(from, letters.start) + letters.text + old.slice(letters.end, to),
     });
     if (placed === undefined) return undefined;
     text = placed;
@@ -60,7 +63,7 @@ interface LetterChange {
   readonly text: string;
 }
 
-/** Fewer letters can stand beside each other by chance. */
+/** Fewer letters can stand beside each other by chance, and empty lines stand anywhere. */
 const SHORTEST_ANCHOR = 3;
 const MOST_NEIGHBOURS = 20;
 
@@ -75,7 +78,7 @@ function withChange(text: string, before: string, change: LetterChange): string 
       [before.slice(start, to), added + before.slice(end, to)],
     ] as const;
     for (const [anchor, changed] of anchors) {
-      if (anchor.length < SHORTEST_ANCHOR) continue;
+      if (anchor.replaceAll("\n", "").length < SHORTEST_ANCHOR) continue;
       if (isOnceIn(before, anchor) && isOnceIn(text, anchor)) {
         return text.replace(anchor, () => changed);
       }
