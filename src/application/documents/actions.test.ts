@@ -119,6 +119,7 @@ test("what is typed just as a stuck undo is finished brings back nothing of the 
     if (isFinished && method === "readText") {
       hooks.before = () => {};
       app.state.updateDocument("新文。\n\n我写的。");
+      void app.state.flushPending(); // a slow load outlasts the delay of the automatic save
     }
     isFinished ||= method === "delete" && path.endsWith(PROJECT_AGENT_PROPOSAL_INTENT_FILE);
   };

@@ -77,14 +77,13 @@ export function createWorkspaceReload({
 
   async function refreshWorkspace(load = () => service.workspace.reload()): Promise<void> {
     const before = get();
-    const wasLocked = isLocked(before);
+    // The load may finish an agent's change: what is typed from then on belongs to the text before it.
+    if (isLocked(before)) set({ isOpenDocumentStale: true });
     const loaded = workspaceStateFromLoad(await load());
-    if (!sameWorkspaceDocument(get().activeDocument, before.activeDocument)) {
+    const now = get();
+    if (!sameWorkspaceDocument(now.activeDocument, before.activeDocument)) {
       return refreshWorkspace(load); // the load may be older than the author's new selection
     }
-    // What is typed once the load has finished an agent's change belongs to the text before it.
-    if (wasLocked && !isLocked(get())) set({ isOpenDocumentStale: true });
-    const now = get();
     const hasNewerText = wasEdited(before, now);
     if (hasNewerText && !sameWorkspaceDocument(loaded.activeDocument, now.activeDocument)) {
       await saveLeavingText();
