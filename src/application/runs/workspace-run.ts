@@ -7,10 +7,10 @@ import type { ConversationPersistence } from "@/application/saving/conversation-
 import type { QuillmereService } from "@/application/service";
 import type { AppState, StoreAccess } from "@/application/state";
 import { pendingAgentQuestionForRun } from "@/domain/agent/questions/state";
-import { capProposals, type LibraryProposalReference } from "@/domain/conversation/chat-message";
+import type { LibraryProposalReference } from "@/domain/conversation/chat-message";
 import { mergeConversationCommittedFacts } from "@/domain/conversation/committed-facts";
 import { normalizeInterruptedConversation } from "@/domain/conversation/interrupted-work";
-import { endedReply } from "@/domain/conversation/replies/events";
+import { endedReply, withProposalId } from "@/domain/conversation/replies/events";
 import { isActiveProposalStatus } from "@/domain/proposals/proposal";
 import { agentProposalsForMessage } from "@/domain/proposals/state";
 import type { ExecutionResult, ExecutionStatus } from "@/platform/platform";
@@ -137,9 +137,9 @@ export class WorkspaceRun implements ChatRun {
     if (!reply) return;
     const { proposals } = agentProposalsForMessage(store.get().agentProposalState, reply);
     const waiting = proposals.filter(({ status }) => isActiveProposalStatus(status));
-    const named = new Set([...reply.proposalIds, ...waiting.map(({ id }) => id)]);
-    if (named.size === reply.proposalIds.length) return;
-    this.exchange.updateReply((other) => ({ ...other, proposalIds: capProposals(named) }));
+    const naming = waiting.reduce((named, { id }) => withProposalId(named, id), reply);
+    if (naming === reply) return;
+    this.exchange.updateReply(() => naming);
     await conversations.flushConversation().catch(() => {}); // its save state shows the failure
   }
 

@@ -31,6 +31,18 @@ async function withPendingDownload() {
   return apps;
 }
 
+/** Both devices have the same library open. */
+async function withOpenLibrary() {
+  const { a, b } = await startSyncApps();
+  doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
+  const libraryId = required(a.state.catalogLibraries?.materials[0]).id;
+  for (const app of [a, b]) {
+    await app.sync();
+    doneValue(await app.state.openLibrary({ domain: "material", libraryId, entryId: null }));
+  }
+  return { a, b, libraryId };
+}
+
 function openDocument({ state: { activeDocument } }: SyncApp) {
   if (activeDocument === null) throw new Error("No document is open.");
   return activeDocument;
@@ -289,13 +301,7 @@ describe("two whole apps", { timeout: 60_000 }, () => {
     ["from the beginning", () => true],
     ["while it writes into that library", isWriteOfSync],
   ])("keys typed into a library during a sync reach it %s", async (_, isFirst) => {
-    const { a, b } = await startSyncApps();
-    doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
-    const libraryId = required(a.state.catalogLibraries?.materials[0]).id;
-    for (const app of [a, b]) {
-      await app.sync();
-      doneValue(await app.state.openLibrary({ domain: "material", libraryId, entryId: null }));
-    }
+    const { a, b, libraryId } = await withOpenLibrary();
     const entry = { kind: "create-entry", title: "雨夜", stageId: "other" } as const;
     doneValue(await a.state.manageLibrary(entry));
     await a.sync();
@@ -317,13 +323,7 @@ describe("two whole apps", { timeout: 60_000 }, () => {
   });
 
   test("keys typed while a sync removes the open library are there at the next start", async () => {
-    const { a, b } = await startSyncApps();
-    doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
-    const libraryId = required(a.state.catalogLibraries?.materials[0]).id;
-    for (const app of [a, b]) {
-      await app.sync();
-      doneValue(await app.state.openLibrary({ domain: "material", libraryId, entryId: null }));
-    }
+    const { a, b, libraryId } = await withOpenLibrary();
     doneValue(await a.state.manageLibrary({ kind: "delete-library" }));
     await a.sync();
 
@@ -412,13 +412,7 @@ describe("two whole apps", { timeout: 60_000 }, () => {
   });
 
   test("a library with a stuck write takes no text until the next sync has finished it", async () => {
-    const { a, b } = await startSyncApps();
-    doneValue(await a.state.createCatalogLibrary(MIXED_MATERIALS));
-    const libraryId = required(a.state.catalogLibraries?.materials[0]).id;
-    for (const app of [a, b]) {
-      await app.sync();
-      doneValue(await app.state.openLibrary({ domain: "material", libraryId, entryId: null }));
-    }
+    const { a, b } = await withOpenLibrary();
     a.state.updateLibraryDocument("甲");
     await a.sync();
     b.device.faults = (call) => {

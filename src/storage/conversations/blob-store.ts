@@ -22,10 +22,10 @@ import {
 } from "./files";
 
 const WRITING_FAILED = "会话分块无法保存，请释放存储空间后重试。";
+const READING_FAILED = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
+
 /** Anything longer, in a list of ids and hashes, holds at least one whole hash. */
 const LONGEST_SHARED_END = 256;
-
-const READING_FAILED = "会话分块无法读取，原始数据已保留，请恢复备份后重试。";
 
 export interface ConversationBlobStoreOptions {
   readonly backend: FileTreeBackend;

@@ -52,10 +52,10 @@ function mergeSentences(
   for (const region of regionsOf(base, own, others)) {
     const isShared = region.own.length > 0 && region.others.length > 0;
     collides ||= isShared;
-    const changes = isShared
+    const settled = isShared
       ? settledChanges(base, region, winner)
       : [...region.own, ...region.others];
-    for (const change of changes) merged.apply(change);
+    for (const change of settled) merged.apply(change);
   }
   return { text: merged.end(), collides };
 }
