@@ -4,7 +4,7 @@ import { BUSY, DONE, failed, type Outcome } from "@/application/outcome";
 import type { AppState, StoreAccess } from "@/application/state";
 import type { AgentStatePort } from "@/domain/agent/state-port";
 import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeChange } from "@/domain/core/text/merge/change";
 import { type DocumentEffect, proposalEffectOn } from "@/domain/proposals/documents";
 import type { AgentProposal, AgentProposalReservation } from "@/domain/proposals/proposal";
 import {

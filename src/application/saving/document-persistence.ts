@@ -1,7 +1,7 @@
 import type { AppState, StoreAccess } from "@/application/state";
 import type { SaveState } from "@/application/workspace/view-state";
 import { toAppError } from "@/domain/core/app-error";
-import { mergeTyping } from "@/domain/core/text/merge-change";
+import { mergeTyping } from "@/domain/core/text/merge/change";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import {
   digestOf,

@@ -1,6 +1,6 @@
 import type { WritingAgentTarget } from "@/domain/agent/targets";
 import type { BookProjectManifest } from "@/domain/books/manifest";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeChange } from "@/domain/core/text/merge/change";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { currentBookProposalBatch, currentLongProposalBatch } from "./applying/rebase";
 import { type AgentProposalDocumentWrite, documentLane, operationTargets } from "./changes";

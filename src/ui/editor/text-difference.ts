@@ -1,4 +1,4 @@
-import { sentenceChanges, sentencesOf } from "@/domain/core/text/sentence-changes";
+import { sentenceChanges, sentencesOf } from "@/domain/core/text/merge/sentence-changes";
 import { isInsideCharacter, type TextRange } from "./text-range";
 
 export interface TextDifference {

@@ -1,4 +1,4 @@
-import { hunksBetween } from "./hunks";
+import { hunksBetween } from "./merge/hunks";
 
 export interface LineDiffRow {
   readonly kind: "context" | "removed" | "added";

@@ -1,6 +1,6 @@
 import type { ContentRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeChange } from "@/domain/core/text/merge/change";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import { agentProposalDocumentId } from "@/domain/proposals/documents";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";

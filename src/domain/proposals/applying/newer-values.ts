@@ -1,6 +1,6 @@
 import { titledBookObjects } from "@/domain/books/objects";
 import { byId } from "@/domain/core/lists/by-id";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeChange } from "@/domain/core/text/merge/change";
 import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 import { findLongObject, withLongObjectValues } from "@/domain/novels/index-records/objects";
 import {

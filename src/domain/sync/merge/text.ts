@@ -1,5 +1,5 @@
-import { endedText } from "@/domain/core/text/ended-text";
-import { type Hunk, hunksBetween } from "@/domain/core/text/hunks";
+import { endedText } from "@/domain/core/text/merge/ended-text";
+import { type Hunk, hunksBetween } from "@/domain/core/text/merge/hunks";
 
 /** Merges two changed texts line by line. Null when the changes collide. */
 export function mergeSyncText(base: string, local: string, remote: string): string | null {

@@ -7,7 +7,7 @@ import { agentTargetLane, type WritingAgentTarget } from "@/domain/agent/targets
 import { toolIntentBelongsToWorkspace } from "@/domain/agent/tools/intents";
 import type { ProposalIntent, StageProposalRequest } from "@/domain/agent/workspace-port";
 import { areDistinct } from "@/domain/core/lists/distinct";
-import { mergeChange } from "@/domain/core/text/merge-change";
+import { mergeChange } from "@/domain/core/text/merge/change";
 import { isLongRecordTarget, longRecordContent } from "@/domain/novels/index-records/records";
 import {
   isLongCandidate,

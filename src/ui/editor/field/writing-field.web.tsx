@@ -7,7 +7,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import { mergeTyping } from "@/domain/core/text/merge-change";
+import { mergeTyping } from "@/domain/core/text/merge/change";
 import { selectionAfterChange } from "@/ui/editor/text-difference";
 import type { TextRange } from "@/ui/editor/text-range";
 import { bringLineIntoView } from "@/ui/editor/viewport/line-in-view";

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import { mergeTyping } from "@/domain/core/text/merge-change";
+import { mergeTyping } from "@/domain/core/text/merge/change";
 import type { EditedText } from "@/ui/editor/edited-text";
 import {
   findTextMatches,

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { Dice } from "../../../../tests/support/walk/dice";
-import { wordsIn } from "../../../../tests/support/walk/inspection";
-import { continued } from "../../../../tests/support/walk/prose";
-import { mergeChange, mergeTyping } from "./merge-change";
+import { Dice } from "../../../../../tests/support/walk/dice";
+import { wordsIn } from "../../../../../tests/support/walk/inspection";
+import { continued } from "../../../../../tests/support/walk/prose";
+import { mergeChange, mergeTyping } from "./change";
 
 // QUILLMERE_MERGES=10000 runs a longer version. Beyond that, some rounds move and correct a sentence at
 // once that the other side removes: it stays, which this test takes for a fault.

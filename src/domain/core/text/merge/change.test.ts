@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { mergeChange, mergeTyping } from "./merge-change";
+import { mergeChange, mergeTyping } from "./change";
 
 it.each([
   ["another line", "一\n二\n三", "一\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
