@@ -111,7 +111,7 @@ testEveryFault("a change of the structure moves all of its files or none", {
     const texts = await textsIn(backend, `${ROOT}/long/worldbuilding/world_2`);
     expect(texts).toEqual({
       [`${ROOT}/long/worldbuilding/world_2/content.md`]:
-        "# 山川\n\nfile_world_2:overview\n\n---\n\nfile_worlditem_1:content\n\n---\n\nfile_worlditem_2:content\n",
+        "# 山川\n\nfile_world_2:overview\n\n---\n\n## 北境\n\nfile_worlditem_1:content\n\n---\n\n## 南海\n\nfile_worlditem_2:content\n",
     });
   },
 });

@@ -49,6 +49,28 @@ test("another novel's worldbuilding is copied, texts and all, in place of the ow
   ]);
 });
 
+test("a list that becomes one text keeps the names of its items, each once", async () => {
+  const { novels, backend } = await appWithNovel();
+  const folder = `catalog-projects/long-books/${ID}/long/worldbuilding/world_2`;
+  const { index } = await novels.load(ID);
+  const category = index.worldbuilding[1];
+  const items = category?.format === "list" ? category.items : [];
+  const overview = category?.format === "list" ? category.overview : undefined;
+  const texts = ["# 地理\n\n", "# 北境\n\n终年有雪。", ""];
+  for (const [at, file] of [overview, ...items.map((item) => item.file)].entries()) {
+    await backend.write(`catalog-projects/long-books/${ID}/${file?.path}`, texts[at] ?? "");
+  }
+  await novels.mutateStructure(ID, index.updatedAt, {
+    type: "update-worldbuilding",
+    categoryId: "world_2",
+    title: "地理",
+    format: "text",
+  });
+  expect(await textsIn(backend, folder)).toEqual({
+    [`${folder}/content.md`]: "# 地理\n\n## 北境\n\n终年有雪。\n\n---\n\n## 南海\n",
+  });
+});
+
 test("when a recorded chapter goes, the ledger steps back to the commit before it", async () => {
   const { novels } = await appWithNovel();
   const { revision } = await novels.loadStructure(ID);

@@ -131,18 +131,24 @@ export class LongStructureStorage {
       case "copy-worldbuilding":
         return this.read(sourceProjectId, prewrite.source);
       case "merge-worldbuilding":
-        return this.mergedContent(projectId, prewrite.title, prewrite.sources);
+        return this.mergedContent(projectId, prewrite);
     }
   }
 
+  /** Each item keeps its name as a heading, also when it has no text yet. */
   private async mergedContent(
     projectId: string,
-    title: string,
-    sources: readonly LongWorkspaceFileReference[],
+    { title, overview, items }: Extract<LongStructurePrewrite, { kind: "merge-worldbuilding" }>,
   ): Promise<string> {
-    const texts = await Promise.all(sources.map((source) => this.read(projectId, source)));
-    const written = texts.map((text) => text.trim()).filter((text) => text !== "");
-    const body = written.length > 0 ? `${written.join("\n\n---\n\n")}\n` : "";
+    const introduction = overview ? bodyUnder(title, await this.read(projectId, overview)) : "";
+    const entries = await Promise.all(
+      items.map(async (item) => {
+        const body = bodyUnder(item.title, await this.read(projectId, item.file));
+        return `## ${item.title}\n\n${body}`.trim();
+      }),
+    );
+    const parts = introduction === "" ? entries : [introduction, ...entries];
+    const body = parts.length > 0 ? `${parts.join("\n\n---\n\n")}\n` : "";
     return `# ${title}\n\n${body}`;
   }
 
@@ -156,4 +162,11 @@ export class LongStructureStorage {
     const token = operation.replace(/[^a-z0-9_-]/g, "-").slice(0, 92) || "structure";
     return createWorkspaceStableId(prefix, `${token}_${this.idSequence.toString(36)}`);
   }
+}
+
+/** The text without the heading that it may repeat. */
+function bodyUnder(title: string, text: string): string {
+  const [firstLine = "", ...others] = text.trim().split("\n");
+  const heading = /^#+ +(.+)/.exec(firstLine)?.[1]?.trim();
+  return heading === title ? others.join("\n").trim() : text.trim();
 }

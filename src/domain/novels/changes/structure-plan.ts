@@ -28,8 +28,12 @@ export type LongStructurePrewrite =
   | {
       readonly kind: "merge-worldbuilding";
       readonly reference: LongWorkspaceFileReference;
-      readonly sources: readonly LongWorkspaceFileReference[];
       readonly title: string;
+      readonly overview?: LongWorkspaceFileReference | undefined;
+      readonly items: readonly {
+        readonly title: string;
+        readonly file: LongWorkspaceFileReference;
+      }[];
     };
 
 /** Gives an id that begins with the prefix and an underscore and is new in the novel. */

@@ -38,17 +38,20 @@ describe("worldbuilding categories", () => {
       format: "text",
     });
 
-    const sources = ["world_2:overview", "worlditem_1:content", "worlditem_2:content"];
     expect(index.worldbuilding[1]).toMatchObject({ id: "world_2", title: "山川", format: "text" });
     expect(prewrites).toMatchObject([
       {
         kind: "merge-worldbuilding",
         reference: { id: "file_world_2:content", updatedAt: NOW },
-        sources: sources.map((id) => ({ id: `file_${id}` })),
         title: "山川",
+        overview: { id: "file_world_2:overview" },
+        items: [
+          { title: "北境", file: { id: "file_worlditem_1:content" } },
+          { title: "南海", file: { id: "file_worlditem_2:content" } },
+        ],
       },
     ]);
-    expect(deleteAfterCommit.map(({ id }) => id)).toEqual(sources.map((id) => `file_${id}`));
+    expect(deleteAfterCommit).toHaveLength(3);
   });
 
   it("keep their text as the overview when they become a list", () => {

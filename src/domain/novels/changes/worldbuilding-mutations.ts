@@ -116,11 +116,12 @@ function inOtherFormat(
     };
   }
   const file = worldbuildingContent(category.id, time);
-  const sources = worldbuildingFiles(category);
+  const { title, overview } = category;
+  const items = inOrder(category.items);
   return {
     changed: categoryWithFile(category, "text", file),
-    prewrites: [{ kind: "merge-worldbuilding", reference: file, sources, title: category.title }],
-    deleteAfterCommit: sources.filter(({ path }) => path !== file.path),
+    prewrites: [{ kind: "merge-worldbuilding", reference: file, title, overview, items }],
+    deleteAfterCommit: worldbuildingFiles(category).filter(({ path }) => path !== file.path),
   };
 }
 
