@@ -20,17 +20,25 @@ test("a reader of a script gets the directory as the run has changed it, and the
   expect(text).not.toContain("web_search");
 });
 
-test("a member of a novel's team gets no book directory", () => {
+test("a member of a novel's team is told where the chapters are", () => {
   const context = runtimeContext("long");
   const spec = runContext("", {
     projectId: "long_a",
     workspaceType: "long",
     runtimeContext: context,
   });
-  expect(writingSubagentRequirements({ spec, mode: "standard" })).toMatch(
+  const writer = writingSubagentRequirements({ spec, mode: "standard" });
+  expect(writer).toMatch(
     /^【写入与审批契约.*\n这是长篇主智能体委派的单层子任务。.*\n当前作品：long_a；/s,
   );
-  expect(
-    writingSubagentRequirements({ spec, mode: "pure-read", webToolNames: "web_search" }),
-  ).toMatch(/^这是长篇.*只读子任务.*也可用 web_search 查证公开资料；没有任何写入工具.*$/);
+  const reader = writingSubagentRequirements({
+    spec,
+    mode: "pure-read",
+    webToolNames: "web_search",
+  });
+  expect(reader).toMatch(/^这是长篇.*只读子任务.*也可用 web_search 查证公开资料；没有任何写入工具/);
+  for (const text of [writer, reader]) {
+    for (const id of ["world_places", "volume_1", "arc_1", "chapter_1"]) expect(text).toContain(id);
+    expect(text).toContain("目录窗口：");
+  }
 });

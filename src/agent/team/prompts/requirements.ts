@@ -13,6 +13,11 @@ import {
   sectionUnit,
 } from "@/agent/writing/prompts/book-snapshot";
 import { joinPresent } from "@/agent/writing/prompts/lines";
+import {
+  renderLongCharacterDirectory,
+  renderLongPlotNavigation,
+  renderLongWorldbuildingDirectory,
+} from "@/agent/writing/prompts/long-directories";
 import { buildWritingAgentPromptLayers } from "@/agent/writing/prompts/system-prompt";
 import type { BookToolEntry, BookToolState } from "@/agent/writing/tools/book/state";
 import type { ToolRunContext } from "@/agent/writing/tools/execution";
@@ -39,8 +44,11 @@ export function writingSubagentRequirements(input: SubagentRequirementsInput): s
   const { spec, mode, webToolNames } = input;
   const workspaceType = spec.workspaceType ?? "short";
   const book = bookOf(input);
-  if (mode !== "standard")
-    return readOnlySubagentRequirements({ workspaceType, book, webToolNames });
+  const novel = novelDirectory(spec);
+  if (mode !== "standard") {
+    const requirements = readOnlySubagentRequirements({ workspaceType, book, webToolNames });
+    return joinPresent([requirements, novel]);
+  }
   const layers = buildWritingAgentPromptLayers({
     agentId: workspaceType,
     tools: spec.toolNames,
@@ -55,7 +63,23 @@ export function writingSubagentRequirements(input: SubagentRequirementsInput): s
     workspaceType === "long" &&
       "这是长篇主智能体委派的单层子任务。只能使用继承的长篇查询/提案工具和当前 bookId。交回结果时列出已提交的修改。",
     `当前作品：${spec.projectId}；只能操作本次绑定的作品。`,
+    novel,
   ]);
+}
+
+/** The main agent's own directory, whose size doesn't grow with the chapters. */
+function novelDirectory({ runtimeContext }: ToolRunContext): string | undefined {
+  const directory = runtimeContext?.directory;
+  if (directory?.kind !== "long") return undefined;
+  return [
+    "【长篇目录（发送时快照；未列出的内容与本轮新建的对象用 list 查询）】",
+    "【世界观】",
+    renderLongWorldbuildingDirectory(directory.worldbuilding),
+    "【人物】",
+    renderLongCharacterDirectory(directory),
+    "【剧情与章节】",
+    renderLongPlotNavigation(directory),
+  ].join("\n");
 }
 
 function readOnlySubagentRequirements(input: ReadOnlyRequirementsInput): string {
