@@ -4,8 +4,10 @@ import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records
 import { chapterFilesOf, type LongChapterFiles, placesOfChapterFiles } from "./chapters";
 import type { LongWorkspaceFileReference } from "./files/long-files";
 import { collectLongWorkspaceFileReferences } from "./files/references";
+import { longLedgerCommitCheckpointChapterId } from "./ledger/commits";
 import type { LongWorkspaceIndex } from "./long-index";
 import type { LongProjectManifest } from "./long-manifest";
+import { orderedLongChapters } from "./reading-order";
 import { longStructureViews } from "./structure-views";
 
 export const HISTORICAL_CONTINUITY_READ_ONLY_MESSAGE =
@@ -28,17 +30,24 @@ export function findLongSelectionReference(
 }
 
 /**
- * Whether a chapter's continuity files are read-only. Of the recorded chapters, only the last one
- * of the latest commit keeps them writable.
+ * Whether a chapter's continuity files are read-only. Of the recorded chapters, only the latest
+ * checkpoint keeps them writable.
  */
 export function isLongChapterContinuityReadOnly(
-  { ledger }: LongWorkspaceIndex,
+  index: LongWorkspaceIndex,
   { chapterCardId, commitId }: LongChapterFiles,
 ): boolean {
-  if (commitId === null) return false;
-  const latest = ledger.commits.at(-1);
-  return latest?.id !== commitId || latest.chapterCardId !== chapterCardId;
+  return commitId !== null && checkpointsInReadingOrder(index).at(-1)?.id !== chapterCardId;
 }
+
+/**
+ * The last of them tells where the story stands. An earlier chapter may have been recorded after it,
+ * or on another device.
+ */
+export const checkpointsInReadingOrder = memoizeWeakly(({ plot, ledger }: LongWorkspaceIndex) => {
+  const checkpoints = new Set(ledger.commits.map(longLedgerCommitCheckpointChapterId));
+  return orderedLongChapters({ plot }).filter(({ id }) => checkpoints.has(id));
+});
 
 export function assertLongWorkspaceDocumentWritable(
   index: LongWorkspaceIndex,

@@ -92,8 +92,9 @@ export class WorkView {
       const lane = agentTargetLane(seen);
       this.arrivingByLane.set(lane, { text: content, withdrawn: countOf(lane, withdrawn) });
     }
-    return candidate && isLongCandidate(candidate) && target.kind === "character"
-      ? { ...text, metadataLines: longCharacterMetadataLines(candidate.structure, target.id) }
+    if (!candidate || !isLongCandidate(candidate)) return text;
+    return target.workspaceType === "long" && target.kind === "character"
+      ? { ...text, metadataLines: longCharacterMetadataLines(candidate.structure, target) }
       : text;
   }
 
@@ -235,7 +236,9 @@ function assertHasFile({ structure }: LongCandidate, target: WritingAgentTarget)
   if (target.workspaceType !== "long") return;
   if (target.kind !== "chapter" && target.kind !== "character") return;
   if (!findLongObject(structure, target.kind, target.id)) return;
-  if (locateLongTarget(structure, target).kind === "unsupported") throw missingLongDocument(target);
+  if (locateLongTarget(structure, target).kind === "unsupported") {
+    throw missingLongDocument(structure, target);
+  }
 }
 
 function countOf(lane: string, lanes: readonly string[]): number {

@@ -4,6 +4,7 @@ import {
   writingReadContentCountLine,
 } from "@/domain/agent/tools/content-counts";
 import { type LongRecord, longRecord } from "@/domain/novels/index-records/records";
+import { HOW_TO_RECORD_AGAIN } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { bookDocumentBody } from "./book";
 
@@ -29,18 +30,30 @@ export function renderLongReadResponse(
 }
 
 /** Refuses a document that an existing object lacks. A continuity file can still be created. */
-export function missingLongDocument(target: WritingAgentTarget): Error {
-  return new Error(fileAdvice(target) || "当前长篇持久化版本尚不支持该目标，不能伪造读取结果。");
+export function missingLongDocument(index: LongWorkspaceIndex, target: WritingAgentTarget): Error {
+  const advice = missingFileAdvice(index, target);
+  return new Error(advice || "当前长篇持久化版本尚不支持该目标，不能伪造读取结果。");
 }
 
-function fileAdvice(target: WritingAgentTarget): string {
+function missingFileAdvice(index: LongWorkspaceIndex, target: WritingAgentTarget): string {
   if (target.kind === "chapter" && target.document === "world_reveals") {
-    return `本章还没有世界观揭露文件；需要写入时，用 create（kind=continuity_world_reveals，meta.chapter_card_id=${target.id}）新建。`;
+    const create = `create（kind=continuity_world_reveals，meta.chapter_card_id=${target.id}）`;
+    return `本章还没有世界观揭露文件；${howToAdd(index, target.id, create)}`;
   }
   if (target.workspaceType !== "long" || target.kind !== "character") return "";
-  return target.chapterId
-    ? `本章还没有该人物的连续性文件；需要写入时，用 create（kind=continuity_character，meta.character_id=${target.id}，meta.chapter_card_id=${target.chapterId}，meta.document=${target.document}）新建。`
-    : `最新的连续性记录里没有该人物；可用 list（stage=continuity, scope_id=${target.id}）查找更早的章节，再带 chapter_id 读取。`;
+  const { id, document, chapterId } = target;
+  if (!chapterId) {
+    return `最新的连续性记录里没有该人物；可用 list（stage=continuity, scope_id=${id}）查找更早的章节，再带 chapter_id 读取。`;
+  }
+  const create = `create（kind=continuity_character，meta.character_id=${id}，meta.chapter_card_id=${chapterId}，meta.document=${document}）`;
+  return `本章还没有该人物的连续性文件；${howToAdd(index, chapterId, create)}`;
+}
+
+function howToAdd({ chapters }: LongWorkspaceIndex, chapterId: string, create: string): string {
+  const chapter = chapters.find(({ chapterCardId }) => chapterCardId === chapterId);
+  return chapter?.commitId
+    ? `本章已写入连续性账本，不能再新建。${HOW_TO_RECORD_AGAIN}`
+    : `需要写入时，用 ${create}新建。`;
 }
 
 /** The fields of an index record that are set, under the names by which the model edits them. */

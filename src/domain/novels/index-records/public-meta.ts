@@ -6,6 +6,7 @@ import {
   UnchangedVolumeChapterOrder,
 } from "@/domain/novels/changes/chapter-order";
 import { changeEach, numberWithin, withValues } from "@/domain/novels/changes/kept-parts";
+import { checkpointsInReadingOrder } from "@/domain/novels/documents";
 import {
   type LongForeshadowingBeat,
   longForeshadowingStatusWith,
@@ -236,14 +237,16 @@ function applyLongChapterMetadata(
 /** What an agent reads above a character's document, under the keys that its edits use. */
 export function longCharacterMetadataLines(
   index: LongWorkspaceIndex,
-  characterId: string,
+  { id, document, chapterId }: Extract<LongTarget, { readonly kind: "character" }>,
 ): string[] {
-  const character = findLongObject(index, "character", characterId);
+  const character = findLongObject(index, "character", id);
   if (!character) return [];
   const { name, aliases, group } = character;
+  const isLatestState = !chapterId && (document === "current_state" || document === "history");
   return [
     `name: ${name}`,
     ...(aliases.length > 0 ? [`aliases: ${aliases.join("、")}`] : []),
     `type_id: ${group}`,
+    ...(isLatestState ? [`chapter_id: ${checkpointsInReadingOrder(index).at(-1)?.id}`] : []),
   ];
 }

@@ -5,10 +5,12 @@ import type { AgentReadResult, ToolIntentOf } from "@/domain/agent/workspace-por
 import { byId } from "@/domain/core/lists/by-id";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import { textStart } from "@/domain/core/text/cut-text";
+import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import { longLedgerCommitFileId } from "@/domain/novels/files/long-files";
 import { longReference, longStorageKey } from "@/domain/novels/files/long-layout";
+import { commitsByChapter, HOW_TO_RECORD_AGAIN } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { planLongWorkspaceOperationBatchV1 } from "@/domain/proposals/batches/batch-planning";
 import {
@@ -110,6 +112,7 @@ async function resolveLongContinuityInput(
   const { chapterIds, foreshadowingDecisions } = intent;
   const checkpoint = findChapterFiles(index, chapterIds.at(-1) ?? "");
   if (!checkpoint) throw new Error("连续性批次末章不存在。");
+  assertNotRecorded(index, chapterIds);
   const readFilled = async (target: LongTarget): Promise<AgentReadResult> => {
     const { title, content, contentRevision: revision } = await readCandidate(staging, target);
     if (!/\S/.test(content)) {
@@ -131,6 +134,16 @@ async function resolveLongContinuityInput(
     .filter(({ status }) => status === "committed")
     .map(({ beat_id }) => beat_id);
   return { intent: { ...intent, verifiedForeshadowBeatIds, checkpointOutputs }, evidence };
+}
+
+/** First of all: a recorded chapter can't be given the texts that it may lack. */
+function assertNotRecorded(index: LongWorkspaceIndex, chapterIds: readonly string[]): void {
+  const commits = commitsByChapter(index.ledger.commits);
+  const recorded = chapterIds.filter((id) => commits.has(id));
+  if (recorded.length === 0) return;
+  const cards = byId(index.plot.chapterCards);
+  const titles = firstTitles(recorded.map((id) => cards.get(id) ?? { title: id }));
+  throw new Error(`未登记归档：${titles}已经写入连续性账本。${HOW_TO_RECORD_AGAIN}`);
 }
 
 async function readCheckpointOutputs(

@@ -411,6 +411,48 @@ describe("a continuity commit", () => {
     ).toMatchObject({ title: "沈青 · 当前状态", content: "受伤", readOnly: true });
   });
 
+  test("of an earlier chapter leaves the latest state to the later one", async () => {
+    const run = await runWithWrittenChapters();
+    const character = { kind: "continuity_character", character_id: "character_1" } as const;
+    const record = async (id: string, state: string) => {
+      const { kind, character_id } = character;
+      const meta = { character_id, document: "current_state", chapter_card_id: id } as const;
+      const written = [
+        await run.stage(longCreate(kind, character_id, meta, state)),
+        await run.rewrite(continuityTarget(character_id, "history", id), "历史", ""),
+      ];
+      for (const proposal of written) await run.approve(proposal);
+      const decisions = { foreshadowingDecisions: commit().foreshadowingDecisions };
+      const none = { foreshadowingDecisions: [] };
+      const intent = { ...commit([id]), ...(id === "chapter_5" ? decisions : none) };
+      await run.approve(await run.stage(intent));
+    };
+    await record("chapter_6", "在渡口");
+    await record("chapter_5", "在山上");
+    const latest = { workspaceType: "long", kind: "character", id: "character_1" } as const;
+    const read = await run.reader.read("longbook_small", { ...latest, document: "current_state" });
+    expect(read.content).toBe("在渡口");
+    expect(read.metadataLines).toContain("chapter_id: chapter_6");
+    const { readOnly } = await run.reader.read(
+      "longbook_small",
+      chapterTarget("chapter_5", "handoff"),
+    );
+    expect(readOnly).toBe(true);
+    await run.approve(await run.rewrite(chapterTarget("chapter_6", "handoff"), "船到了。"));
+  });
+
+  test("of a recorded chapter says how it can be recorded again", async () => {
+    const run = await runWithWrittenChapters();
+    await run.approve(await run.rewrite(chapterTarget("chapter_6", "handoff"), "从渡口开始。"));
+    const recorded = await run.approve(await run.stage(commit()));
+    await run.approve(await run.rewrite(BODY, "改过的正文。"));
+    await expect(run.stage(commit())).rejects.toThrow(
+      "第5章、第6章已经写入连续性账本。确需重新登记时，请用户先",
+    );
+    await run.undo(recorded);
+    expect((await run.approve(await run.stage(commit()))).status).toBe("applied");
+  });
+
   test("is not applied to chapters that are not what was read", async () => {
     const run = await runWithWrittenChapters();
     const body = chapterTarget("chapter_5", "body");

@@ -181,7 +181,7 @@ export class AgentWorkspaceReader {
     const structureRevision = { kind: "structure", value: index.updatedAt } as const;
     switch (location.kind) {
       case "unsupported":
-        throw missingLongDocument(target);
+        throw missingLongDocument(index, target);
       case "record":
         return {
           title: location.title,
@@ -196,7 +196,7 @@ export class AgentWorkspaceReader {
           title: location.title,
           ...(await this.readReference(projectId, target, location.reference)),
           ...(target.kind === "character" && {
-            metadataLines: longCharacterMetadataLines(index, target.id),
+            metadataLines: longCharacterMetadataLines(index, target),
           }),
           structureRevision,
           readOnly: location.readOnly,

@@ -10,11 +10,13 @@ import {
 } from "@/domain/novels/changes/chapter-deletion";
 import { changeEach, keepOnly } from "@/domain/novels/changes/kept-parts";
 import { assertLedgerSubjectsKept } from "@/domain/novels/changes/ledger-subjects";
+import type { LongChapterFiles } from "@/domain/novels/chapters";
 import {
   findLongObject,
   type LongObjectKind,
   withoutLongObjects,
 } from "@/domain/novels/index-records/objects";
+import { HOW_TO_RECORD_AGAIN } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { assertFitsProposal } from "@/domain/proposals/changes";
@@ -129,6 +131,7 @@ class Deletion {
   private removeWorldReveals(chapterId: string): void {
     const chapter = findChapterFiles(this.index, chapterId);
     if (!chapter?.worldReveals) throw new Error("本章没有世界观揭露文件。");
+    assertNotRecorded(chapter);
     this.index = withChapterFiles(this.index, { ...chapter, worldReveals: null });
   }
 
@@ -137,6 +140,7 @@ class Deletion {
     if (!chapter || !hasCharacterContinuity(chapter, characterId)) {
       throw new Error("本章没有该人物的连续性文件。");
     }
+    assertNotRecorded(chapter);
     const sibling = document === "current_state" ? "history" : "current_state";
     this.addCascade(continuityTarget(characterId, sibling, chapterId));
     this.index = withChapterFiles(this.index, withoutCharacterContinuity(chapter, characterId));
@@ -249,4 +253,10 @@ class Deletion {
   private addCascade(target: LongTarget): void {
     this.cascade.set(agentTargetLane(target), target);
   }
+}
+
+/** The record names these files, and they couldn't be created again. */
+function assertNotRecorded({ commitId }: LongChapterFiles): void {
+  if (commitId === null) return;
+  throw new Error(`本章已写入连续性账本，不能删除其中的连续性文件。${HOW_TO_RECORD_AGAIN}`);
 }

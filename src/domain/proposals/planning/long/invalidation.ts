@@ -1,7 +1,7 @@
 import { longObjects } from "@/domain/novels/index-records/objects";
-import { longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
+import { hasCharacterContinuity } from "./chapter-files";
 
 /** The chapters and beats whose ledger commits rest on something. */
 export interface LedgerDependents {
@@ -45,9 +45,15 @@ export function ledgerDependentsOf(
       if (!connection) return chapters([]);
       return eventDependents(index, new Set([connection.sourceEventId, connection.targetEventId]));
     }
+    case "character":
+      return chapters(
+        index.chapters
+          .filter((chapter) => hasCharacterContinuity(chapter, id))
+          .map(({ chapterCardId }) => chapterCardId),
+      );
     default:
-      // Any chapter may rest on a character, on the world or on the book's story line.
-      return chapters(index.ledger.commits.flatMap(longLedgerCommitChapterIds));
+      // A ledger that names an entry of the world refuses its deletion.
+      return chapters([]);
   }
 }
 

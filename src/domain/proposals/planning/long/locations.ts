@@ -1,4 +1,7 @@
-import { isLongChapterContinuityReadOnly } from "@/domain/novels/documents";
+import {
+  checkpointsInReadingOrder,
+  isLongChapterContinuityReadOnly,
+} from "@/domain/novels/documents";
 import type { LongWorkspaceFileReference } from "@/domain/novels/files/long-files";
 import {
   findLongObject,
@@ -6,7 +9,6 @@ import {
   type LongObjects,
 } from "@/domain/novels/index-records/objects";
 import type { LongRecordTarget } from "@/domain/novels/index-records/records";
-import { longLedgerCommitCheckpointChapterId } from "@/domain/novels/ledger/commits";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import type { LongTarget } from "@/domain/proposals/batches/novel-targets";
 import { documentTitle } from "@/domain/proposals/planning/titles";
@@ -133,18 +135,14 @@ function locateCharacterDocument(
       title,
     );
   }
-  const chapter = findChapterFiles(index, chapterId ?? latestCheckpointChapterId(index));
+  const stateChapterId = chapterId ?? checkpointsInReadingOrder(index).at(-1)?.id;
+  if (!stateChapterId) throw new Error("尚无已提交章节可供读取人物连续性。");
+  const chapter = findChapterFiles(index, stateChapterId);
   const files = chapter?.characterContinuity.find(isOfCharacter);
   if (!chapter || !files) return { kind: "unsupported" };
   const readOnly = chapterId === undefined || isLongChapterContinuityReadOnly(index, chapter);
   const file = document === "current_state" ? files.currentState : files.history;
   return fileLocation(file, title, readOnly);
-}
-
-function latestCheckpointChapterId({ ledger }: LongWorkspaceIndex): string {
-  const latest = ledger.commits.toSorted((a, b) => a.sequence - b.sequence).at(-1);
-  if (!latest) throw new Error("尚无已提交章节可供读取人物连续性。");
-  return longLedgerCommitCheckpointChapterId(latest);
 }
 
 export const CHAPTER_DOCUMENT_LABELS = {

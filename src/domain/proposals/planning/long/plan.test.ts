@@ -13,9 +13,10 @@ import {
   WRITTEN_AT,
   withLedgerFact,
 } from "../../../../../tests/support/works/small-novel";
+import { withCharacterContinuity } from "./chapter-files";
 import { hasSubstantiveMarkdownBody } from "./document-facts";
 import { planAgentLongOperation } from "./plan";
-import { chapterTarget, characterTarget, objectTarget } from "./targets";
+import { chapterTarget, characterTarget, continuityTarget, objectTarget } from "./targets";
 
 function plan(
   intent: ToolIntentOf<"create" | "edit" | "delete">,
@@ -30,7 +31,8 @@ function plan(
 
 describe("a delete", () => {
   test.each<[LongTarget, string[]]>([
-    [characterTarget("character_3", "core_profile"), []],
+    [characterTarget("character_3", "core_profile"), ["commit_1", "commit_2"]],
+    [objectTarget("worldbuilding_item", "worlditem_1"), ["commit_1", "commit_2"]],
     [objectTarget("beat", "beat_1"), []],
     [objectTarget("event", "event_3"), ["commit_1"]],
     [chapterTarget("chapter_3", "body"), ["commit_1"]],
@@ -57,9 +59,23 @@ describe("a delete", () => {
     ]);
   });
 
+  test("of a character drops only the commits from the first that records it", () => {
+    const small = smallNovel();
+    const chapters = small.chapters.map((chapter) =>
+      chapter.chapterCardId === "chapter_4"
+        ? withCharacterContinuity(chapter, "character_2", WRITTEN_AT)
+        : chapter,
+    );
+    const character = deleting(characterTarget("character_2", "core_profile"));
+    const { resultIndex } = plan(character, { ...small, chapters });
+    expect(resultIndex.ledger.commits.map(({ id }) => id)).toEqual(["commit_1"]);
+    const state = deleting(continuityTarget("character_2", "current_state", "chapter_4"));
+    expect(() => plan(state, { ...small, chapters })).toThrow("不能删除其中的连续性文件");
+  });
+
   test("can drop a long ledger", () => {
     const novel = generatedNovel({ chapters: 300, volumes: 3, recorded: 300 });
-    const target = characterTarget(novel.characters[0]?.id ?? "", "core_profile");
+    const target = chapterTarget(novel.plot.chapterCards[0]?.id ?? "", "body");
     const { resultIndex, impactPreview } = plan(deleting(target), novel);
     expect(resultIndex.ledger.commits).toEqual([]);
     expect(impactPreview.warnings.at(-1)).toMatch(/… 将整批失效并删除账本记录。$/);
@@ -84,6 +100,15 @@ describe("a create", () => {
   test.each([
     [longCreate("story_event", "chapter_x", { title: "题" }), "ID 与类型不匹配"],
     [longCreate("arc", "arc_x", {}), "meta.volume_id"],
+    [
+      longCreate("chapter_card", "chapter_x", {
+        title: "题",
+        volume_id: "volume_1",
+        arc_id: "arc_1",
+        aliases: [],
+      }),
+      "chapter_card 的 meta 不接受 arc_id，只接受：title、volume_id、primary_arc_id。",
+    ],
     [longCreate("worldbuilding_item", "worlditem_x", { category_id: "world_1" }), "列表型分类"],
     [
       longCreate("worldbuilding_item", "worlditem_x", { category_id: "world_2" }, "## 题"),
