@@ -1,6 +1,7 @@
 import type { LongChapterFiles } from "@/domain/novels/chapters";
 import { longStoryPlotFilePath } from "@/domain/novels/files/long-layout";
 import { findLongObject } from "@/domain/novels/index-records/objects";
+import { HOW_TO_RECORD_AGAIN } from "@/domain/novels/ledger/commits";
 import { newDocumentWrite } from "@/domain/proposals/changes";
 import type { LongChange } from "@/domain/proposals/planning/long/change";
 import {
@@ -79,9 +80,8 @@ export function createChapter(request: CreateRequest): LongChange {
 }
 
 export function createWorldReveals(request: CreateRequest): LongChange {
-  const { index, meta, content, time } = request;
+  const { index, content, time } = request;
   const chapter = uncommittedChapter(request);
-  if (meta.document) throw new Error("continuity_world_reveals 不接受 meta.document。");
   if (chapter.worldReveals) throw new Error("本章已有世界观揭露文件，请用 edit 写入或修改。");
   const added = withChapterFiles(index, withWorldReveals(chapter, time));
   const target = chapterTarget(chapter.chapterCardId, "world_reveals");
@@ -115,8 +115,9 @@ function uncommittedChapter({ index, meta, activeChapterId }: CreateRequest): Lo
   const chapterId = meta.chapter_card_id ?? activeChapterId;
   if (!chapterId) throw missingMeta("chapter_card_id");
   const chapter = findChapterFiles(index, chapterId);
-  if (!chapter || chapter.commitId !== null) {
-    throw new Error("章节不存在或已提交账本，不能创建连续性文件。");
+  if (!chapter) throw new Error("章节不存在，不能创建连续性文件。");
+  if (chapter.commitId !== null) {
+    throw new Error(`章节已提交账本，不能创建连续性文件。${HOW_TO_RECORD_AGAIN}`);
   }
   return chapter;
 }
