@@ -68,6 +68,30 @@ test("an undo keeps what was changed around its object", async () => {
   });
 });
 
+test("what a later record rests on is undone after that record, and says so", async () => {
+  const run = await novelRun();
+  const deletion = await run.approve(await run.stage(deleting(objectTarget("arc", "arc_1"))));
+  await run.approve(await run.rewrite(chapterTarget("chapter_7", "body"), "他走了。"));
+  const handoff = chapterTarget("chapter_7", "handoff");
+  const written = await run.approve(await run.rewrite(handoff, "从渡口开始。"));
+  const record = await run.approve(
+    await run.stage({
+      tool: "propose_continuity_commit",
+      chapterIds: ["chapter_7"],
+      summary: "归档",
+      foreshadowingDecisions: [],
+    }),
+  );
+  for (const earlier of [written, deletion]) {
+    await expect(run.undo(earlier)).rejects.toThrow("要先撤销那次记录");
+  }
+  const correction = await run.approve(await run.rewrite(handoff, "从山上开始。"));
+  await run.undo(correction); // newer than the record
+  expect(await run.text(handoff)).toBe("从渡口开始。");
+  for (const proposal of [record, written, deletion]) await run.undo(proposal);
+  expect((await run.index()).ledger).toEqual(smallNovel().ledger);
+});
+
 test("a new volume is undone after the chapter in it, and says so", async () => {
   const run = await novelRun();
   const volume = await run.approve(

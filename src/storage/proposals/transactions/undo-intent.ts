@@ -2,6 +2,7 @@ import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
+import { areRecordedSince, waitsForLaterRecords } from "@/domain/proposals/applying/later-records";
 import { strandedProposal } from "@/domain/proposals/applying/missing-creation";
 import type { UndoObstacle } from "@/domain/proposals/applying/revert-changes";
 import { revertedLongIndex } from "@/domain/proposals/applying/revert-index";
@@ -83,8 +84,15 @@ async function restoreNovel(
   );
   await assertUnchanged(options, applied, { fileWrites: documents, fileDeletes });
   const { manifest, index } = await options.novels.load(applied.projectId);
-  const reverted = revertedLongIndex(batch, index, nextLongRevision(index.updatedAt, now));
-  if (typeof reverted === "string") throw notUndoable(reverted);
+  const time = nextLongRevision(index.updatedAt, now);
+  const reverted = revertedLongIndex(batch, index, time);
+  if (typeof reverted === "string") {
+    throw notUndoable(waitsForLaterRecords(batch, index, time) ? "recorded" : reverted);
+  }
+  const paths = new Set([...documents, ...fileDeletes].map(({ path }) => path));
+  if (applied.kind !== "continuity-commit" && areRecordedSince(batch, index, paths)) {
+    throw notUndoable("recorded");
+  }
   const stranded = strandedProposal(applied, reverted, waiting);
   if (stranded) throw new ProposalNeededError(stranded);
   const records = await novelRecordWrites(options, applied, manifest, reverted);
@@ -111,11 +119,15 @@ function nothingToUndo(): QuillmereError {
   return new QuillmereError("configuration", "这项修改没有可用的撤销记录。");
 }
 
-const OBSTACLES: Readonly<Record<UndoObstacle, string>> = {
+type NovelUndoObstacle = UndoObstacle | "recorded";
+
+const OBSTACLES: Readonly<Record<NovelUndoObstacle, string>> = {
   changed: "目标内容在保存后已变化，无法撤销；已保留当前内容。",
   needed: "后来的修改还用到它，无法单独撤销；请先撤回那些修改。",
+  recorded:
+    "后来又保存了连续性记录，要先撤销那次记录：请在它的卡片上点“撤销修改”，有多次时从最新的一次开始。",
 };
 
-function notUndoable(obstacle: UndoObstacle): QuillmereError {
+function notUndoable(obstacle: NovelUndoObstacle): QuillmereError {
   return new QuillmereError("storage", OBSTACLES[obstacle]);
 }
