@@ -357,7 +357,7 @@ test("a new chapter's plan stays while its text waits, and a deletion names what
   await expectAccessible(page);
 });
 
-test("a novel's new chapter is opened after its run, and deleting it stays in the novel", async () => {
+test("a novel's new chapter is opened after its run, and deleting its volume stays in the novel", async () => {
   const { page, server } = await startChat(
     await browser.newDevice({ width: 360, height: 640 }),
     "长篇",
@@ -365,19 +365,18 @@ test("a novel's new chapter is opened after its run, and deleting it stays in th
   const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
   const createdId = ({ body }: RecordedRequest) =>
     /id=(\w+)/.exec(JSON.stringify(body?.messages.at(-1)))?.[1];
-  let chapterId: string | undefined;
+  let volumeId: string | undefined;
   let written = () => {};
   server.reply(
     call("create", { kind: "volume", meta: { title: "北境" } }),
-    (request) =>
-      call("create", {
-        kind: "chapter_card",
-        meta: { title: "归航", volume_id: createdId(request) },
-      }),
     (request) => {
-      chapterId = createdId(request);
-      return call("edit", { id: chapterId, document: "body", content: NEW_TEXT });
+      volumeId = createdId(request);
+      return call("create", {
+        kind: "chapter_card",
+        meta: { title: "归航", volume_id: volumeId },
+      });
     },
+    (request) => call("edit", { id: createdId(request), document: "body", content: NEW_TEXT }),
     { text: "写好了。", holdUntil: new Promise<void>((resolve) => (written = resolve)) },
   );
   await sendPrompt(page, "再写一卷");
@@ -393,12 +392,18 @@ test("a novel's new chapter is opened after its run, and deleting it stays in th
   await expectManuscript(page, NEW_TEXT);
 
   await showPage(page, "聊天");
-  server.reply(call("delete", { id: chapterId }), "请确认。");
-  await sendPrompt(page, "删掉这一章");
+  let confirmed = () => {};
+  server.reply(call("delete", { id: volumeId }), {
+    text: "请确认。",
+    holdUntil: new Promise<void>((resolve) => (confirmed = resolve)),
+  });
+  await sendPrompt(page, "删掉这一卷");
+  await shown(page, "其中 1 章的正文会一并删除：归航。"); // without a tap
+  confirmed();
   await shown(page, "● 1 项待审阅"); // also under automatic approval
   await waitForRunEnd(page);
-  await changeRow(page, "删除：归航").click();
-  await shown(page, "删除《归航》");
+  await changeRow(page, "删除：北境").click();
+  await shown(page, "其中 1 章的正文会一并删除：归航。");
   await button(page, "接受并保存").click();
   await expectToast(page, "成功：提案已应用。");
   await shown(page, "请确认。");

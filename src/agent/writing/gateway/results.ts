@@ -11,6 +11,7 @@ import {
 } from "@/domain/agent/tools/content-counts";
 import type { WritingAgentToolResult } from "@/domain/agent/tools/results";
 import type { AgentListResult } from "@/domain/agent/workspace-port";
+import { lostTextNotes } from "@/domain/proposals/lost-texts";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import type { ViewedText } from "./unsaved-text";
 
@@ -47,10 +48,11 @@ export function resourceResult(
 }
 
 export function proposalResult(
-  { id, revision, summary, targetLane, operations, impactPreview }: AgentProposal,
+  proposal: AgentProposal,
   mode: AgentApprovalMode,
   counted: readonly WritingContentCountTarget[],
 ): WritingAgentToolResult {
+  const { id, revision, summary, targetLane, operations, impactPreview } = proposal;
   const waiting = `已形成待审提案：${summary}`;
   const automatic = impactPreview.requiresManualApproval
     ? `${waiting}\n${PROPOSAL_WAITS_FOR_AUTHOR}`
@@ -60,8 +62,10 @@ export function proposalResult(
     operation.kind === "create" ? [`id=${operation.target.id}`] : [],
   );
   const newTargets = created.length > 0 ? `\n同轮可继续引用的新目标：${created.join("、")}` : "";
+  const lostTexts = lostTextNotes(proposal).join("");
+  const loss = lostTexts && `\n${lostTexts}请在回复中告诉用户。`;
   return {
-    content: appendWritingContentCounts(outcome + newTargets, counted),
+    content: appendWritingContentCounts(outcome + newTargets + loss, counted),
     details: {
       schemaVersion: 1,
       kind: "proposal",

@@ -187,6 +187,7 @@ const LONG_TOOL_DESCRIPTIONS: Omit<ToolTexts, "load_skill"> = {
     "删除一个具体对象。" +
     "不传 document 时删除对象本身；传 document 时只能删除可选的连续性文件：章卡 world_reveals，或人物 current_state/history 配合 chapter_id 按人物成对删除该章连续性文件。" +
     "世界观分类、人物类型这类容器不能删除。" +
+    "删除剧情点或分卷会连同其中各章的正文一起删除：要保留的章节先用 edit 的 meta.primary_arc_id 改绑到同卷其他剧情点，传 null 则解除关联；分卷里的章节无法移到别的卷，先向用户说明会失去哪些正文。" +
     "关联影响会显示在审批卡上，由用户确认后解除引用或删除从属内容。",
   propose_continuity_commit:
     "将同一本书中按叙事顺序连续、已有正文且尚未记录的一批章节登记为一个连续性批次。" +

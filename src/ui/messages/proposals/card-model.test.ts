@@ -2,9 +2,10 @@ import { expect, test } from "vitest";
 import { agentTargetLane, writingAgentTargetSchema } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { type LongObjectKind, longObjects } from "@/domain/novels/index-records/objects";
-import { characterTarget } from "@/domain/proposals/planning/long/targets";
+import { characterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { memoryPlatform } from "@/platform/memory/platform";
+import { openedDocument } from "../../../../tests/support/storage/novels";
 import {
   agentRunOn,
   deleting,
@@ -70,6 +71,39 @@ test("a new chapter lists its empty companions instead of their diffs", async ()
       (name) => `归航 · ${name}`,
     ),
   });
+});
+
+test("a delete names first the written texts that go with it, and none that stays", async () => {
+  const novel = smallNovel();
+  const chapters = novel.chapters.map((chapter) =>
+    chapter.chapterCardId === "chapter_2"
+      ? chapter
+      : { ...chapter, bodyStatus: "written" as const },
+  );
+  const linesOf = async (target: Parameters<typeof deleting>[0]) => {
+    const run = await novelRun({ ...novel, chapters });
+    return modelOf(await run.stage(deleting(target))).impactLines;
+  };
+  const arc = await linesOf(objectTarget("arc", "arc_1"));
+  expect(arc.slice(0, 2)).toEqual([
+    "其中 2 章的正文会一并删除：第1章、第3章。",
+    "其中 1 篇剧情正文会一并删除：城门。",
+  ]);
+  expect(arc.at(-1)).toBe("连续性记录失效：第4章");
+  const volume = await linesOf(objectTarget("volume", "volume_2"));
+  expect(volume[0]).toBe("其中 2 章的正文会一并删除：第6章、第7章。");
+  expect((await linesOf({ ...CHAPTER, document: "body" })).join()).not.toContain("一并删除");
+});
+
+test("what the author writes meanwhile is named before it is deleted", async () => {
+  const run = await novelRun(smallNovel([]));
+  const deletion = await run.stage(deleting(objectTarget("arc", "arc_2")));
+  expect(modelOf(deletion).losesTexts).toBe(false);
+  const body = openedDocument(await run.index(), "file_chapter_4:body");
+  await run.storage.documents.save(body, "刚写下的一页。");
+  await expect(run.approve(deletion)).rejects.toThrow();
+  const stored = await run.storage.agent.proposals.load("long", run.projectId, deletion.id);
+  expect(modelOf(stored).impactLines[0]).toBe("其中 1 章的正文会一并删除：第4章。");
 });
 
 test("binding a chapter to a plot point is one sentence, and a rename is not", async () => {

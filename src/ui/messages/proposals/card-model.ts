@@ -1,6 +1,7 @@
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
 import { longChapterBindingImpact } from "@/domain/proposals/batches/chapter-change-impact";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
+import { lostTextNotes } from "@/domain/proposals/lost-texts";
 import type {
   AgentProposal,
   AgentProposalReservation,
@@ -12,7 +13,12 @@ import { changeTitle } from "./change-title";
 import { chapterProposalObjectLabel, isChapterCompanionInitialization } from "./chapter-labels";
 import { fieldPreviews } from "./field-previews";
 import { type AgentProposalDocumentPreview, longRecordPreviews } from "./record-previews";
-import { proposalTargetLabel, readableSummary, readableWarning } from "./target-labels";
+import {
+  proposalObjectName,
+  proposalTargetLabel,
+  readableSummary,
+  readableWarning,
+} from "./target-labels";
 
 export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly status: AgentProposalStatus;
@@ -27,6 +33,8 @@ export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly targetLabel: string;
   readonly summary: string;
   readonly impactLines: readonly string[];
+  /** The impact begins with texts that would go too, so the author sees it without a tap. */
+  readonly losesTexts?: boolean;
   readonly documentPreviews: readonly AgentProposalDocumentPreview[];
   /** The documents of a new chapter that start blank, or with only their title. */
   readonly initializedDocumentLabels: readonly string[];
@@ -44,7 +52,7 @@ const EFFECT_LABELS = {
   create: "新建",
   update: "更新",
   delete: "删除",
-  invalidate: "失效",
+  invalidate: "连续性记录失效",
 } as const;
 
 interface CardContext {
@@ -89,6 +97,7 @@ const describeProposal = memoizeWeakly(
       chapterProposalObjectLabel(proposal) ??
       (named ? proposalTargetLabel(proposal, named) : UNTITLED_CHANGE);
     const binding = chapterBindingSummary(proposal);
+    const lostTexts = lostTextNotes(proposal);
     return {
       proposalId: proposal.id,
       proposalRevision: proposal.revision,
@@ -99,7 +108,8 @@ const describeProposal = memoizeWeakly(
         changeTitle(proposal, textPreviews.length > 0 ? textPreviews : properties) || objectLabel,
       targetLabel: firstTarget ? proposalTargetLabel(proposal, firstTarget) : proposal.targetLane,
       summary: binding ?? readableSummary(proposal, proposal.summary),
-      impactLines: binding ? [binding] : impactLines(proposal),
+      impactLines: binding ? [binding] : [...lostTexts, ...impactLines(proposal)],
+      losesTexts: lostTexts.length > 0,
       documentPreviews: [...properties, ...textPreviews],
       initializedDocumentLabels: [...companions].map((write) =>
         proposalTargetLabel(proposal, write),
@@ -138,8 +148,10 @@ function impactLines(proposal: AgentProposal): readonly string[] {
     ...counted(EFFECT_LABELS.create, createdCount),
     ...counted(EFFECT_LABELS.update, updatedCount),
     ...counted(EFFECT_LABELS.delete, deletedCount),
-    ...affectedTargets.map(
-      (affected) => `${EFFECT_LABELS[affected.effect]}：${proposalTargetLabel(proposal, affected)}`,
-    ),
+    ...affectedTargets.map((affected) => {
+      // Only a record of the text goes, and the text stays.
+      const nameOf = affected.effect === "invalidate" ? proposalObjectName : proposalTargetLabel;
+      return `${EFFECT_LABELS[affected.effect]}：${nameOf(proposal, affected)}`;
+    }),
   ];
 }

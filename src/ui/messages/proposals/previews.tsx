@@ -12,6 +12,8 @@ interface AgentProposalPreviewsProps {
   readonly previews: readonly AgentProposalDocumentPreview[];
   readonly initializedDocumentLabels: readonly string[];
   readonly embedded: boolean;
+  /** Until the author folds it. */
+  readonly startsOpen: boolean;
   /** Shown first in the list. */
   readonly children: ReactNode;
 }
@@ -22,8 +24,8 @@ const PREVIEWS_PER_STEP = 5;
 /** The change list of a card: always shown when embedded, otherwise behind a toggle. */
 export function AgentProposalPreviews(props: AgentProposalPreviewsProps) {
   const styles = useStyles();
-  const [expanded, setExpanded] = useConversationDisclosure("previews");
-  const { previews, initializedDocumentLabels, embedded, children } = props;
+  const { previews, initializedDocumentLabels, embedded, startsOpen, children } = props;
+  const [expanded, setExpanded] = useConversationDisclosure("previews", startsOpen);
   if (previews.length + initializedDocumentLabels.length === 0 && !children) return null;
   if (embedded) return <ChangeList {...props} />;
   return (
