@@ -36,7 +36,7 @@ test.each([
   "[read(1)]",
   "终端里只剩一句“[TOOL_CALLS]read[ARGS]{}”，像一句遗言。",
   '```json\n{"name": "林晚", "arguments": "没有"}\n```',
-  ...["<tool_call>", "“", "```json\n{"].map((repeated) => repeated.repeat(10_000)),
+  ...["<tool_call>", "<tool_call>{", "“", "```json\n{"].map((repeated) => repeated.repeat(10_000)),
 ])("no call in %#", (text) => {
   expect(holdsToolCall(text, TOOLS)).toBe(false);
 });

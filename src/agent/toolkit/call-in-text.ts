@@ -10,8 +10,8 @@ const MARKUP =
 /** A text that speaks of calls, such as a story, quotes them. */
 const QUOTATION = /`[^`\n]+`|“[^“”\n]*”|「[^「」\n]*」/g;
 /** In a tag, the arguments can stand before the name. */
-const JSON_BLOCK =
-  /(?:```(?:json|tool_code)?\s*\n|<tool_call>\s*)(\{[\s\S]*?\})\s*(?:```|<\/tool_call>)/g;
+const JSON_OPENING = /(?:```(?:json|tool_code)?\s*\n|<tool_call>\s*)(?=\{)/g;
+const JSON_END = /\}\s*(?:```|<\/tool_call>)/g;
 
 /**
  * Whether a reply calls one of these tools in its text, as weak models do: in the tags of their own
@@ -24,8 +24,24 @@ export function holdsToolCall(text: string, toolNames: readonly string[]): boole
   const list = new RegExp(`^\\[${names}\\(\\w+=`);
   const told = text.replace(QUOTATION, "");
   if (call.test(told) || list.test(told)) return true;
-  const blocks = [told, ...[...told.matchAll(JSON_BLOCK)].map(([, json = ""]) => json)];
+  const blocks = [told, ...jsonBlocks(told)];
   return blocks.some((block) => isCall(record(parsedJson(block)), toolNames));
+}
+
+/** Looks at each part of the text once: an endless reply may open a block ten thousand times. */
+function jsonBlocks(text: string): string[] {
+  const blocks: string[] = [];
+  let end = 0;
+  for (const { index, 0: opening } of text.matchAll(JSON_OPENING)) {
+    if (index < end) continue;
+    const start = index + opening.length;
+    JSON_END.lastIndex = start;
+    const closing = JSON_END.exec(text);
+    if (!closing) break;
+    blocks.push(text.slice(start, closing.index + 1));
+    end = JSON_END.lastIndex;
+  }
+  return blocks;
 }
 
 function isCall(value: JsonRecord, toolNames: readonly string[]): boolean {
