@@ -1,5 +1,6 @@
 import type { AgentEvent } from "@/agent/loop/events";
 import { type AgentMessage, assistantContextTokens } from "@/agent/loop/messages";
+import { shownToolName } from "@/agent/toolkit/event-payloads";
 import { KilnThinkingSummary } from "@/agent/toolkit/thinking-summary";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { contentText } from "@/agent/transport/messages/system-messages";
@@ -28,7 +29,6 @@ type ToolEnd = Extract<AgentEvent, { readonly type: "tool_execution_end" }>;
 type Unnumbered<Event> = Event extends unknown ? Omit<Event, "sequence" | "occurredAt"> : never;
 
 const NO_REPLY: AppError = { code: "protocol", message: "运行异常结束，未收到助手回复。" };
-const MAX_TOOL_NAME_LENGTH = 120;
 
 /** Makes the events of one run, and ends them with exactly one "run-end" and one "end". */
 export class LibraryAgentEventMapper {
@@ -144,9 +144,8 @@ export class LibraryAgentEventMapper {
   }
 }
 
-/** A model may make up any name, and one out of bounds would keep the chat from being saved. */
 function shownCall({ toolName, toolCallId }: Pick<ToolEnd, "toolName" | "toolCallId">) {
-  return { toolName: textStart(toolName, MAX_TOOL_NAME_LENGTH) || "unknown", toolCallId };
+  return { toolName: shownToolName(toolName), toolCallId };
 }
 
 function resultSummary(call: ToolEnd): string {

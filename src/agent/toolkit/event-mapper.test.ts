@@ -67,13 +67,14 @@ test("a delegate's events are renumbered and labelled, and its long thinking is 
     [
       { ...own, type: "run-start" },
       { ...own, type: "tool-start", ...CALL, inputSummary: "字".repeat(3000) },
-      { ...own, type: "tool-start", ...CALL, toolName: "made_up", inputSummary: "" },
+      { ...own, type: "tool-start", ...CALL, toolName: "made_up", inputSummary: "雨" },
       { ...own, type: "thinking-delta", delta: "想".repeat(50_001) },
     ] as const
   ).flatMap((event) => mapper.libraryProcess(event, "p", "素材"));
   expect(events).toMatchObject([
     { sequence: 1, toolCallId: "p:c", inputSummary: `素材 · ${"字".repeat(2995)}` },
-    { sequence: 2, type: "thinking-delta" },
-    { sequence: 3, delta: "想" },
+    { sequence: 2, toolName: "made_up", inputSummary: "素材 · 雨" },
+    { sequence: 3, type: "thinking-delta" },
+    { sequence: 4, delta: "想" },
   ]);
 });

@@ -18,8 +18,8 @@ import type { Clock } from "@/platform/platform";
 import {
   delegatedPayloads,
   type EventPayload,
-  isEventToolName,
   type PayloadOf,
+  shownToolName,
   toolInputSummary,
   toolResultSummary,
 } from "./event-payloads";
@@ -155,15 +155,20 @@ export class KilnWritingAgentEventMapperV1 {
   }
 
   private toolStart({ toolCallId, toolName, args }: LoopEvent<"tool_execution_start">) {
-    if (!isEventToolName(toolName)) return [];
     const inputSummary = toolInputSummary(args);
-    return [this.event({ type: "tool-start", toolCallId, toolName, inputSummary })];
+    return [
+      this.event({
+        type: "tool-start",
+        toolCallId,
+        toolName: shownToolName(toolName),
+        inputSummary,
+      }),
+    ];
   }
 
   private toolEnd(call: LoopEvent<"tool_execution_end">) {
     const { toolCallId, toolName, isError } = call;
-    if (!isEventToolName(toolName)) return [];
-    const end = { type: "tool-end", toolCallId, toolName } as const;
+    const end = { type: "tool-end", toolCallId, toolName: shownToolName(toolName) } as const;
     if (this.cancelled) {
       const resultSummary = "运行已停止，迟到工具结果未形成新提案。";
       return [this.event({ ...end, status: "cancelled", resultSummary })];

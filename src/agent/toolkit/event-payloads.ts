@@ -3,7 +3,6 @@ import type { AgentToolResult } from "@/agent/loop/tool";
 import { contentText } from "@/agent/transport/messages/system-messages";
 import { splitAgentProcessText } from "@/domain/agent/process-text";
 import type { WritingAgentEvent } from "@/domain/agent/run-events";
-import { WRITING_AGENT_EVENT_TOOL_NAMES } from "@/domain/agent/tools/names";
 import {
   type AgentToolResultDetails,
   agentToolResultDetailsSchema,
@@ -18,6 +17,8 @@ import { safeParse } from "@/domain/core/schema";
 import { cutText, textStart } from "@/domain/core/text/cut-text";
 import { webToolEventSummary } from "@/domain/web-search/tool-details";
 
+const MAX_TOOL_NAME_LENGTH = 120;
+
 /** An event before the mapper has given it its run, number and time. */
 export type EventPayload = WithoutEnvelope<WritingAgentEvent>;
 
@@ -27,9 +28,9 @@ type WithoutEnvelope<Event> = Event extends unknown
   ? Omit<Event, "runId" | "projectId" | "workspaceType" | "sequence" | "occurredAt">
   : never;
 
-/** Calls of other tools, such as those that a model makes up, are not reported. */
-export function isEventToolName(name: string): name is PayloadOf<"tool-start">["toolName"] {
-  return WRITING_AGENT_EVENT_TOOL_NAMES.some((known) => known === name);
+/** A model may make up any name, and one out of bounds would keep the chat from being saved. */
+export function shownToolName(name: string): string {
+  return textStart(name, MAX_TOOL_NAME_LENGTH) || "unknown";
 }
 
 interface EndedToolCall {
@@ -106,7 +107,6 @@ function payloadOf(
     case "tool-start":
     case "tool-end": {
       const { toolName } = event;
-      if (!isEventToolName(toolName)) return undefined;
       const call = { toolName, toolCallId: `${idPrefix}:${event.toolCallId}` };
       if (event.type === "tool-start") {
         const most = WRITING_AGENT_TOOL_INPUT_SUMMARY_MAX_LENGTH;

@@ -88,6 +88,12 @@ test.each<[string, ScriptedReply[], string, string]>([
   ["an empty reply", ["", "雨。"], "complete", "雨。"],
   ["two empty replies", ["", ""], "complete", ""],
   ["a refused key", [{ status: 401 }], "error", ""],
+  [
+    "a refusal of all tools",
+    [{ status: 400, body: { error: { message: "x does not support tools", type: "api_error" } } }],
+    "error",
+    "",
+  ],
 ])("after %s the run ends once, with its text once", async (_, replies, status, text) => {
   const app = await startAgentApp();
   skipRetryWaits(app);
@@ -96,6 +102,17 @@ test.each<[string, ScriptedReply[], string, string]>([
   expect(app.server.requests).toHaveLength(replies.length);
   expect(app.reply.content).toBe(text);
   await expectCleanEnd(app, status, text);
+});
+
+test("a call of a tool that doesn't exist is shown as failed, and the next prompt hears of it", async () => {
+  const app = await startAgentApp();
+  app.server.reply(toolCall("write_chapter", { content: "雨" }), "已经写入第一章。", "好。");
+  await app.state.sendPrompt("写吧");
+  expect(eventsOf(app, "tool-end")).toMatchObject([
+    { toolName: "write_chapter", status: "failed" },
+  ]);
+  await app.state.sendPrompt("继续");
+  expect(JSON.stringify(app.server.requests.at(-1)?.body)).toContain("全部没有成功");
 });
 
 test.each([

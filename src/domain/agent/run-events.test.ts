@@ -129,7 +129,7 @@ describe("refuses", () => {
       { ...compaction, level: "prune", checkpoint },
     ],
     ["sequence", { ...text, sequence: 1.5 }],
-    ["toolName", { type: "tool-start", toolCallId: "t", toolName: "bash", inputSummary: "" }],
+    ["toolName", { type: "tool-start", toolCallId: "t", toolName: "", inputSummary: "" }],
     ["further", { ...text, further: 1 }],
     ["type", { ...text, type: "text" }],
   ])("%s", (issue, fields) => {

@@ -22,7 +22,7 @@ import {
   validateSubagentDrawProgress,
 } from "@/domain/conversation/replies/subagent-events";
 import { appErrorSchema } from "@/domain/core/app-error";
-import { trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { textSchema, trimmedTextSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, rules } from "@/domain/core/schema";
 import { byTag } from "@/domain/core/schema-fast-path";
 import { prefixedWorkspaceIdSchema } from "@/domain/core/workspace-ids";
@@ -35,7 +35,6 @@ import {
 } from "./fields";
 import { agentQuestionSchema } from "./questions/questions";
 import { writingAgentTargetSchema } from "./targets";
-import { WRITING_AGENT_EVENT_TOOL_NAMES } from "./tools/names";
 
 const runFields = {
   runId: agentRuntimeIdentifierSchema,
@@ -48,7 +47,8 @@ const runFields = {
 
 const toolCallFields = {
   toolCallId: agentRuntimeIdentifierSchema,
-  toolName: v.picklist(WRITING_AGENT_EVENT_TOOL_NAMES),
+  // Models make some up.
+  toolName: textSchema(1, 120),
 };
 
 const eventByTypeSchema = byTag(

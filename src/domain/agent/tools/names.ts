@@ -33,7 +33,7 @@ export const SPAWN_SUBAGENT_TOOL_NAME = "spawn_subagent";
 export const WEB_SEARCH_TOOL_NAME = "web_search";
 export const WEB_FETCH_TOOL_NAME = "web_fetch";
 
-/** The tools whose calls a run reports. */
+/** All tools of a run, its library managers' included. */
 export const WRITING_AGENT_EVENT_TOOL_NAMES = [
   ...WRITING_AGENT_TOOL_NAMES,
   SPAWN_SUBAGENT_TOOL_NAME,
@@ -100,10 +100,13 @@ export function agentToolsOfKind(...kinds: readonly AgentToolKind[]): ReadonlySe
   );
 }
 
-/** Whether a call can change a work or a library. */
+const READING_NAME = /^(?:ask|check|fetch|find|get|list|load|open|query|read|search|show|view)/i;
+
+/** Whether a call wants to change a work or a library, as one of a made-up tool mostly does. */
 export function isChangingTool(name: string): boolean {
-  const { kind } = agentToolTraits(name);
-  return kind === "write" || kind === "library-write";
+  const traits = TRAITS_BY_NAME.get(name);
+  if (!traits) return !READING_NAME.test(name);
+  return traits.kind === "write" || traits.kind === "library-write";
 }
 
 export function isWebToolName(name: string): boolean {

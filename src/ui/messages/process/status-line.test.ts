@@ -48,6 +48,10 @@ function libraryCalls(tool: string, ...results: string[]): ProcessEvent[] {
     toolEnd(at, `${at}`, tool, result),
   ]);
 }
+const madeUpCall = (tool: string): ProcessEvent[] => [
+  toolStart(1, "x", tool, '{"content": "雨"}'),
+  { ...toolEnd(2, "x", tool, `Tool ${tool} not found`), status: "failed" },
+];
 const childCall = (event: ReturnType<typeof toolEnd>): ProcessEvent => {
   const { sequence, occurredAt, ...activity } = event;
   const child = { childId: "c", memberId: "m", name: "对白手", parentToolCallId: "spawn" };
@@ -81,6 +85,9 @@ test.each<[string, string, ProcessEvent[]]>([
     " · 没有修改任何内容",
     [childCall(toolEnd(1, "a", "edit", REFUSED)), toolEnd(2, "spawn", "spawn_subagent", "好了")],
   ],
+  ["a made-up tool's", " · 没有修改任何内容", madeUpCall("write_chapter")],
+  ["a made-up tool's, then made", "", [...madeUpCall("write"), ...edits(["s_1", "雨", "已提交"])]],
+  ["nothing, by a made-up tool that reads", "", madeUpCall("get_chapter")],
   ["a library's", " · 没有修改任何内容", libraryCalls("edit_skill_entry", REFUSED)],
   ["a new entry's", " · 没有修改任何内容", libraryCalls("create_skill_entry", "未创建：已有")],
   ["of no entry", " · 没有修改任何内容", libraryCalls("edit_skill_entry", "未找到名为「雨」的")],
