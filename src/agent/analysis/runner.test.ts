@@ -71,7 +71,7 @@ test("sends the whole story behind the boundary, retries, and keeps the first va
 test.each<[string, ScriptedReply, string]>([
   ["only talks", "写得真好。", "未收到完整分析结果，请重试。"],
   ["is refused", { status: 401 }, "认证失败，请检查该模型的 API Key。"],
-  ["has no credit", { status: 402 }, "请求过于频繁或额度不足，请稍后重试。"],
+  ["has no credit", { status: 402 }, "模型服务的余额或额度不足，请充值、稍后重试，或换一个模型。"],
   ["is cut off", { text: "写得", finishReason: "length" }, "回复超过了模型的单次输出上限"],
 ])("a model that %s gives no result, and the author reads why", async (_, reply, told) => {
   await expect((await start([reply])).run()).rejects.toThrow(told);

@@ -78,6 +78,16 @@ test("the new prompt's images push out the oldest one, whose message says so", (
   expect(others).toEqual(messages.slice(1));
 });
 
+test("a model that sees no images gets the earlier prompts without theirs", () => {
+  const model = modelConfig("m", { provider: "deepseek", modelId: "deepseek-v4-pro" });
+  const messages = chatTurn(1, {}, { attachments: [imageAttachment("old")] });
+  const [prompt] = prepare(messages, { settings: ON, model }).history;
+  expect(prompt).toMatchObject({
+    attachments: [],
+    content: expect.stringContaining("原消息包含图片"),
+  });
+});
+
 test("without settings, a turn that is too long is passed over for older ones", () => {
   const messages = [
     ...chatTurns(1, 2000),

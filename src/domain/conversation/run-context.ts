@@ -55,7 +55,7 @@ export function prepareRunContextHistory(request: RunHistoryRequest): RunHistory
   }
 
   const { checkpoint, history } = restoreConversationContext(messages);
-  const candidates = fitHistoryImages(history, attachments);
+  const candidates = fitHistoryImages(history, attachments, model);
   // The run itself summarises what is too much.
   if (settings.enabled) return { history: candidates };
 

@@ -1,4 +1,12 @@
 // Failures are told apart by their text: the transport's own, or the body of a provider's refusal.
+import {
+  IMAGES_UNSUPPORTED,
+  MODEL_NOT_FOUND,
+  MODERATED,
+  REGION_UNSUPPORTED,
+  TOKEN_LIMIT,
+  TOOLS_UNSUPPORTED,
+} from "@/agent/transport/http/failure-texts";
 import { peekRefusal } from "@/agent/transport/http/response-body";
 import type { AssistantMessage } from "@/agent/transport/messages/message";
 import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
@@ -21,10 +29,16 @@ const NON_RETRYABLE_LIMIT_PATTERNS = anyOf([
   "余额不足",
 ]);
 
+/** The same request would be refused again, whatever the status. */
 const BLOCKED_PATTERNS = anyOf([
-  "content_filter",
+  MODERATED,
   "content_policy_violation",
   "upstream_context_unknown",
+  TOKEN_LIMIT,
+  MODEL_NOT_FOUND,
+  TOOLS_UNSUPPORTED,
+  IMAGES_UNSUPPORTED,
+  REGION_UNSUPPORTED,
 ]);
 
 const RETRYABLE_FAILURE_PATTERNS = anyOf([

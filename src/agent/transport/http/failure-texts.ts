@@ -29,6 +29,9 @@ export const TOKEN_LIMIT = "context_length_exceeded";
 export const MODEL_NOT_FOUND = "model_not_found";
 /** The model has tried to call a tool and made no call that its provider could send. */
 export const MALFORMED_CALL = "malformed_function_call";
+export const TOOLS_UNSUPPORTED = "tools_unsupported";
+export const IMAGES_UNSUPPORTED = "images_unsupported";
+export const REGION_UNSUPPORTED = "region_unsupported";
 /** Stands for every code that is not known. */
 export const UNKNOWN_CODE = "stream failure";
 

@@ -18,6 +18,7 @@ import type {
 import type { HttpFetch, HttpRequest, HttpResponse } from "@/platform/platform";
 import { throwIfAborted } from "./abort";
 import {
+  isErrorRecord,
   MissingTerminalEventError,
   MobileNetworkError,
   MobileProviderError,
@@ -168,9 +169,7 @@ class ModelRequest {
       onActivity: lifetime.activity,
       onDone: () => consumer.done?.(),
       onRecord(record) {
-        if (record.error || record.type === "error" || record.type === "response.failed") {
-          throw mobileProviderError(record);
-        }
+        if (isErrorRecord(record)) throw mobileProviderError(record);
         options.onRecord?.(record);
         consumer.consume(record);
         if (state.hasContent) lifetime.content();

@@ -45,12 +45,8 @@ test("a model at home passes without a key; the call is logged and its usage rec
   const ollama = { provider: "ollama", reasoning: false };
   const { error, logged, recorded, requests } = await testAgainst("OK", ollama, "");
   expect(error).toBeUndefined();
-  expect(requests).toMatchObject([
-    {
-      headers: { authorization: "Bearer ollama" },
-      body: { messages: [{ role: "user", content: "Reply with OK." }] },
-    },
-  ]);
+  expect(requests).toMatchObject([{ headers: { authorization: "Bearer ollama" } }]);
+  expect(requests[0]?.body?.messages.at(-1)).toEqual({ role: "user", content: "Reply with OK." });
   expect(JSON.stringify(logged)).toMatch(
     /^\[{"operation":"connection-test","elapsedMs":\d+,"responseKind":"event-stream","eventCount":5,"responseStatus":200,"firstEvent":"start","outcome":"succeeded"}]$/,
   );
@@ -128,6 +124,16 @@ test.each<[Partial<CustomModelConfig>, number]>([
   [{ modelId: "kimi-k3" }, 300_000],
 ])("%j may take %i ms to begin", (changes, timeoutMs) => {
   expect(firstContentTimeoutMs(modelConfig("m", { reasoning: false, ...changes }))).toBe(timeoutMs);
+});
+
+test("a model that takes no tools fails; one that calls the tool passes", async () => {
+  const refusal = { error: { message: "gemma:2b does not support tools", type: "api_error" } };
+  const refused = await testAgainst(({ body }) =>
+    body?.tools ? { status: 400, body: refusal } : "OK",
+  );
+  expect(refused.error?.message).toMatch(/^这个模型不支持工具调用/);
+  const calling = await testAgainst({ toolCalls: [{ name: "read", arguments: { id: "a" } }] });
+  expect(calling.error).toBeUndefined();
 });
 
 test.each([true, false])(

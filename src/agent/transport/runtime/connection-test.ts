@@ -36,6 +36,13 @@ interface Progress {
   firstEvent?: string;
 }
 
+/** Every run sends tools, and some models refuse a request that has any. */
+const TOOL = {
+  name: "read",
+  description: "Reads a document of the author's work.",
+  parameters: { type: "object", properties: { id: { type: "string" } }, required: ["id"] },
+};
+
 const QUICK_FIRST_CONTENT_TIMEOUT_MS = 15_000;
 /** Longer than the wait for the first content, whose failure has the more helpful text. */
 const TIMEOUT_MS = MOBILE_FIRST_CONTENT_TIMEOUT_MS + 30_000;
@@ -82,7 +89,7 @@ async function requestReply(
   const runtime = createMobileModelRuntime(platform, model, apiKey, timeouts);
   const stream = runtime.stream(
     runtime.model,
-    { messages: [{ role: "user", content: "Reply with OK.", timestamp }] },
+    { messages: [{ role: "user", content: "Reply with OK.", timestamp }], tools: [TOOL] },
     {
       // What a run sends, so that a request which passes here passes there too.
       ...mobileRequestOptions(model),
@@ -119,7 +126,8 @@ function assertCompleteReply(reply: AssistantMessage | undefined, model: CustomM
       "连接已建立，但测试回复被输出上限截断，请提高输出上限后重试。",
     );
   }
-  if (contentText(reply.content).trim() === "") {
+  const hasCall = reply.content.some(({ type }) => type === "toolCall");
+  if (!hasCall && contentText(reply.content).trim() === "") {
     throw new QuillmereError(
       "protocol",
       "连接已建立，但模型没有返回测试正文，请检查模型配置后重试。",

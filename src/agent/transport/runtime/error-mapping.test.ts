@@ -1,19 +1,25 @@
 import { expect, test } from "vitest";
+import { isRetryableAssistantError } from "@/agent/loop/retry/classification";
 import { failureTexts } from "@/agent/transport/http/failure-texts";
 import type { WireApi } from "@/domain/models/settings";
 import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
 import { recordedAnswers } from "../../../../tests/support/agent/provider-streams";
-import { fetchOf, HELLO, sseText } from "../../../../tests/support/agent/wire-apis";
+import { fetchOf, HELLO, sseText, WIRE_API_IDS } from "../../../../tests/support/agent/wire-apis";
 import { modelConfig } from "../../../../tests/support/models/configs";
 import { describeWithSamples } from "../../../../tests/support/samples";
 import { safeAgentMessageError } from "./error-mapping";
 
 const WRONG_KEY = "认证失败，请检查该模型的 API Key。";
-const NO_QUOTA = "请求过于频繁或额度不足，请稍后重试。";
+const TOO_OFTEN = "请求过于频繁或额度不足，请稍后重试。";
+const NO_QUOTA = "模型服务的余额或额度不足，请充值、稍后重试，或换一个模型。";
+const NO_TOOLS = "这个模型不支持工具调用，不能读取和修改作品，请换一个模型。";
+const NO_IMAGES = "当前模型不支持图片输入，请切换支持多模态的模型，或不带图片重新发送。";
+const WRONG_REGION = "模型服务不向当前网络所在的地区开放，请换一个模型服务。";
 const MODERATED = "模型服务拦截了本次请求或回复，请调整内容后重试。";
 const REFUSED = "模型服务拒绝了请求（HTTP 400），请核对模型 ID、API 类型和模型参数。";
 const NOT_FOUND = "没有找到可用的模型接口（HTTP 404），请检查模型 ID、Base URL 和 API 类型。";
 const UNKNOWN_MODEL = "模型服务没有这个模型，请核对模型 ID，或从可用模型列表中选择。";
+const WEB_PAGE = expect.stringMatching(/^这个地址返回的是网页/);
 const TOO_LONG = expect.stringMatching(/^内容超出了模型的上下文或输出上限。.*“高级配置”/);
 
 const { provider, httpStatus, inPhase } = failureTexts;
@@ -30,7 +36,7 @@ test.each([
   [provider("content_policy_violation", 403), "protocol", MODERATED, 403],
   [provider("upstream_stream_incomplete"), "network", "模型流式连接中断"],
   [failureTexts.missingApiKey, "authentication", WRONG_KEY],
-  [provider("rate_limit_exceeded", 429), "rate-limit", NO_QUOTA, 429],
+  [provider("rate_limit_exceeded", 429), "rate-limit", TOO_OFTEN, 429],
   [httpStatus(422), "configuration", "模型服务拒绝了请求（HTTP 422）", 422],
   [httpStatus(404), "configuration", NOT_FOUND, 404],
   [httpStatus(504), "network", "模型请求超时", 504],
@@ -80,6 +86,15 @@ test.each<[WireApi, number, string, string]>([
   ["google-generative-ai", 400, errorBody({ details: [{ reason: "API_KEY_INVALID" }] }), WRONG_KEY],
   ["openai-completions", 200, '{\n  "error": "Insufficient Balance"\n}', NO_QUOTA],
   ["openai-completions", 200, sseText([{ error: "Insufficient Balance" }]), NO_QUOTA],
+  [
+    "openai-completions",
+    200,
+    sseText([
+      { choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } },
+    ]),
+    NO_QUOTA,
+  ],
+  ["openai-completions", 403, "<!DOCTYPE html><title>Just a moment...", WEB_PAGE],
   ["openai-completions", 400, errorBody({ message: "Model Not Exist" }), UNKNOWN_MODEL],
   ["openai-completions", 404, "<html>", NOT_FOUND],
   ...[
@@ -94,6 +109,108 @@ test.each<[WireApi, number, string, string]>([
   ]),
 ])("%s answering %i %s is told as %s", async (api, status, body, told) => {
   expect(await toldOf(api, status, body)).toEqual(told);
+});
+
+/** As the providers and relays word them. */
+const REFUSALS: readonly (readonly [told: unknown, status: number, error: unknown])[] = [
+  [MODERATED, 400, { message: "Content Exists Risk", code: "invalid_request_error" }],
+  [MODERATED, 400, { message: "系统检测到输入或生成内容可能包含不安全或敏感内容", code: "1301" }],
+  [MODERATED, 400, { message: "rejected because it was considered high risk" }],
+  [MODERATED, 400, { code: "InputTextSensitiveContentDetected", message: "The request failed" }],
+  [MODERATED, 400, { message: "Output blocked by content filtering policy" }],
+  [MODERATED, 403, { message: "Content violates usage guidelines. Failed check: SAFETY" }],
+  [MODERATED, 451, { type: "censorship_blocked", message: "The content is blocked." }],
+  [MODERATED, 500, { code: "sensitive_words_detected", message: "user sensitive words detected" }],
+  [
+    MODERATED,
+    400,
+    { message: "Provider returned error", metadata: { raw: '{"message":"Content Exists Risk"}' } },
+  ],
+  [NO_TOOLS, 400, { message: "ollama.ai/library/x:7b does not support tools", type: "api_error" }],
+  [NO_TOOLS, 404, { message: "No endpoints found that support tool use. To learn more" }],
+  [NO_TOOLS, 400, { message: '"auto" tool choice requires --enable-auto-tool-choice' }],
+  [NO_TOOLS, 500, { message: "tools param requires --jinja flag", type: "server_error" }],
+  [NO_TOOLS, 400, { message: "Function calling is not enabled for models/gemma-3-27b-it" }],
+  [NO_TOOLS, 400, { message: "`tool calling` is not supported with this model" }],
+  [NO_TOOLS, 400, { message: "Function call is not supported for this model." }],
+  [NO_IMAGES, 400, { message: "messages[1]: unknown variant `image_url`, expected `text`" }],
+  [NO_IMAGES, 400, { message: "Invalid value: 'input_image'. Supported values: 'input_text'" }],
+  [NO_IMAGES, 404, { message: "No endpoints found that support image input" }],
+  [NO_IMAGES, 500, { message: "image input is not supported - hint: provide the mmproj" }],
+  [NO_IMAGES, 400, { message: "'claude-x' does not support image input." }],
+  [NO_IMAGES, 400, { message: "Image input modality is not enabled for models/gemma" }],
+  [NO_IMAGES, 400, { message: "Invalid content type. image_url is only supported by some models" }],
+  [NO_IMAGES, 400, { message: "The model is not a VLM (Vision Language Model)." }],
+  [NO_QUOTA, 403, { message: "user quota is not enough", code: "insufficient_user_quota" }],
+  [NO_QUOTA, 403, { message: "用户额度不足, 剩余额度: ¥0.00", type: "new_api_error" }],
+  [NO_QUOTA, 403, { message: "预扣费额度失败, 用户剩余额度: ¥0.01" }],
+  [NO_QUOTA, 401, { message: "该令牌额度已用尽 !token.RemainQuota = -12" }],
+  [NO_QUOTA, 403, { message: "Sorry, your account balance is insufficient", code: 30001 }],
+  [NO_QUOTA, 403, { message: "The request failed because your account has an overdue balance." }],
+  [NO_QUOTA, 403, { message: "Your newly created team doesn't have any credits yet." }],
+  [NO_QUOTA, 429, { message: "余额不足或无可用资源包,请充值。", code: "1113" }],
+  [
+    WRONG_REGION,
+    403,
+    {
+      code: "unsupported_country_region_territory",
+      message: "Country, region, or territory not supported",
+    },
+  ],
+  [WRONG_REGION, 400, { message: "User location is not supported for the API use." }],
+  [
+    UNKNOWN_MODEL,
+    503,
+    { message: "当前分组 default 下对于模型 x 无可用渠道", type: "new_api_error" },
+  ],
+  [UNKNOWN_MODEL, 404, { message: "Not found the model x or Permission denied" }],
+  [UNKNOWN_MODEL, 400, { message: "The model `x` has been decommissioned" }],
+  [TOO_LONG, 400, { message: "This model's maximum prompt length is 131072 but" }],
+  [MODERATED, 400, { message: "您的输入包含违规内容" }],
+  [NO_TOOLS, 400, { message: "当前模型不支持工具调用" }],
+  [NO_IMAGES, 400, { message: "该模型不支持图片输入" }],
+  [TOO_LONG, 400, { message: "Prompt 超长", code: "1261" }],
+  // Other faults that speak of the same things.
+  [REFUSED, 400, { message: "tools[0].parameters: 'const' is not supported", type: "api_error" }],
+  [REFUSED, 400, { message: "image exceeds 5 MB maximum: 6000000 bytes > 5242880 bytes" }],
+  [REFUSED, 400, { message: "不支持图片格式 heic" }],
+  [REFUSED, 400, { message: "The image format is not supported" }],
+  [WRONG_KEY, 401, { message: "无效的令牌", type: "new_api_error" }],
+  [TOO_OFTEN, 429, { message: "当前分组上游负载已饱和，请稍后再试" }],
+];
+
+test.each(REFUSALS)("%s is told of a %i with %j, once", async (told, status, error) => {
+  for (const api of WIRE_API_IDS) {
+    for (const body of [{ error }, [{ error }], { type: "error", error }]) {
+      const { ask } = runtimeOver(
+        fetchOf(JSON.stringify(body), { status }),
+        modelConfig("m", { api }),
+      );
+      const reply = await ask({ messages: [HELLO] });
+      expect(safeAgentMessageError(reply).message).toEqual(told);
+      expect(isRetryableAssistantError(reply)).toBe(told === TOO_OFTEN);
+    }
+  }
+});
+
+test("a managed model's advice leads to its own page", () => {
+  const { baseUrl } = modelConfig("m");
+  const toldOf = (source: "free" | "site", failure: string) =>
+    safeAgentMessageError(failure, { baseUrl, managed: { source, enabled: true, available: true } })
+      .message;
+  const failures = [
+    provider("stream failure", 401),
+    provider("stream failure", 400),
+    provider("insufficient_quota", 403),
+    provider("context_length_exceeded", 400),
+    httpStatus(404),
+  ];
+  for (const failure of failures) {
+    expect(toldOf("free", failure)).toMatch(/。请到“设置 · 免费模型”刷新列表，或换一个模型。$/);
+    expect(toldOf("site", failure)).toMatch(/。请到“设置 · 官方小站模型”检查密钥和额度/);
+    expect(toldOf("free", failure)).not.toMatch(/API Key|高级配置|模型 ID/);
+  }
+  expect(toldOf("free", inPhase("network"))).toBe("无法连接模型服务，请检查网络后重试。");
 });
 
 describeWithSamples("recorded errors", () => {

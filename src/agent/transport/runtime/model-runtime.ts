@@ -19,6 +19,7 @@ import { modelRequiresApiKey, PLACEHOLDER_API_KEY } from "@/domain/models/readin
 import type { CustomModelConfig } from "@/domain/models/settings";
 import type { HttpFetch, Platform } from "@/platform/platform";
 import { withOptionalTokenLimit } from "./token-limit";
+import { withoutUnseenImages } from "./unseen-images";
 
 /** For the requests of one run. */
 export interface MobileModelRuntime {
@@ -46,9 +47,9 @@ export function createMobileModelRuntime(
   const diagnosticFetch = createDiagnosticFetch(fetch, config);
   const wireFetch = withOptionalTokenLimit(diagnosticFetch, config, capabilities);
   const wire = API_FACTORIES[api](wireFetch, requestTimeouts);
-  const send = geminiOpenAIModelId(config)
-    ? withGeminiOpenAIToolSignatures(wire.stream)
-    : wire.stream;
+  const send = withoutUnseenImages(
+    geminiOpenAIModelId(config) ? withGeminiOpenAIToolSignatures(wire.stream) : wire.stream,
+  );
   const openCodeHeaders = createOpenCodeRequestHeaders(config, random);
   const siteHeaders = createSiteSessionHeaders(config, random);
   const stream: ModelsStreamFunction = (model, context, options = {}) => {

@@ -25,18 +25,20 @@ export function assertAttachmentModel(
   history: readonly ChatMessage[],
 ): void {
   const sendsImage = [...attachments, ...attachmentsOf(history)].some(isImage);
-  if (!sendsImage || resolveModelCapabilities(model).input.includes("image")) return;
+  if (!sendsImage || takesImages(model)) return;
   throw new QuillmereError(
     "configuration",
     "当前模型不支持图片输入，请切换支持多模态的模型；附件已保留。",
   );
 }
 
-/** Keeps the newest images that fit. A message that loses one says so. */
+/** Keeps the newest images that fit, if the model sees any. A message that loses one says so. */
 export function fitHistoryImages(
   history: readonly ChatMessage[],
   attachments: readonly PromptAttachment[],
+  model: CustomModelConfig,
 ): ChatMessage[] {
+  const seesImages = takesImages(model);
   const images = attachments.filter(isImage);
   const fitted: ChatMessage[] = [];
   for (const message of history.toReversed()) {
@@ -44,7 +46,7 @@ export function fitHistoryImages(
     const kept: PromptAttachment[] = [];
     for (const attachment of own) {
       if (isImage(attachment)) {
-        if (!imagesFit([...images, attachment])) continue;
+        if (!seesImages || !imagesFit([...images, attachment])) continue;
         images.push(attachment);
       }
       kept.push(attachment);
@@ -121,6 +123,10 @@ export function attachmentsOf(messages: readonly ChatMessage[]): PromptAttachmen
 
 export function isImage({ kind }: PromptAttachment): boolean {
   return kind === "image";
+}
+
+function takesImages(model: CustomModelConfig): boolean {
+  return resolveModelCapabilities(model).input.includes("image");
 }
 
 function sizeOf({ content, attachments = [] }: SentMessage): number {
