@@ -139,6 +139,22 @@ test("models are added, listed, tested and deleted across restarts, and the key 
   expect([stored, notes, ...logged].filter((text) => text.includes(KEY))).toEqual([]);
 });
 
+test("a model picked from the list takes the place of the one being edited", async () => {
+  const server = await provider({ models: ["a", "b"] });
+  const page = await openWithModel(server.baseUrl);
+  await button(page, "编辑模型 主力").click();
+  await button(page, "拉取").click();
+  await checkbox(page, "a").click();
+  await checkbox(page, "b").click();
+  await button(page, "确认").click();
+  await button(page, "批量应用到配置（1）").click();
+  await expectToast(page, SAVED);
+  await button(page, "DeepSeek，1 个模型").click();
+  await cardButton(page, "主力", "测试连接").click();
+  await expectToast(page, CONNECTED);
+  expect(server.requests.at(-1)?.body?.model).toBe("b");
+});
+
 test("a saved key is not sent to another service", async () => {
   const [original, other] = await Promise.all([provider({ apiKey: KEY }), provider({})]);
   const page = await openWithModel(original.baseUrl);

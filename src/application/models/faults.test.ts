@@ -27,6 +27,8 @@ const CHANGES: Record<string, Change> = {
   "moving a model to a provider without keys": (app) =>
     app.saveModel(modelConfig("a", providerPreset("ollama"))),
   "saving a batch": (app) => app.saveModel(modelConfig("a"), "sk-new", batchOf("a", "x", "b")),
+  "moving a model with one picked there": (app) =>
+    app.saveModel(modelConfig("a", providerPreset("openai")), "sk-new", batchOf("x", "y")),
   "deleting a model": (app) => app.deleteModel("a"),
   "changing the default": (app) => app.setDefaultModel("b"),
 };

@@ -177,6 +177,26 @@ describe("the site's key", () => {
     expect(failureMessage(refused, "")).toBe("请先添加官方小站模型密钥。");
   });
 
+  test("can be replaced and removed when the device can't read it", async () => {
+    let isLocked = false;
+    const { service, app } = await startSite(100, (platform) => ({
+      ...platform,
+      secrets: {
+        ...platform.secrets,
+        get: (name) =>
+          isLocked ? Promise.reject(new Error("locked")) : platform.secrets.get(name),
+      },
+    }));
+    doneValue(await app.state.saveModel(modelConfig("mine"), "sk-mine"));
+    isLocked = true;
+    const key = service.site.issueKey("sk-new", 1);
+    doneValue(await app.state.refreshManagedModels("site", key));
+    expect([...app.disk.secrets.values()]).toEqual([key, key, key, "sk-mine"]);
+    expect(app.state.credentialConfiguredByModelId).toMatchObject({ mine: false });
+    doneValue(await app.state.clearSiteModelKey());
+    expect([...app.disk.secrets.values()]).toEqual(["sk-mine"]);
+  });
+
   test("says so when its list does not fit", async () => {
     const { service, app } = await startSite();
     service.site.models = series("m", 101);

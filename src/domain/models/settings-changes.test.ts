@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { batchOf, modelConfig, settingsWith } from "../../../tests/support/models/configs";
+import type { CustomModelConfig } from "./settings";
 import {
   normalizeModelConfig,
   prepareModelBatch,
@@ -34,6 +35,31 @@ test("the default is the first model, and moves on when that is deleted", () => 
     (s) => s.defaultModelId,
   );
   expect(defaults).toEqual(["a", "b", ""]);
+});
+
+test("the edited configuration takes the first model that is picked in place of its own", () => {
+  const edited = modelConfig("a", { contextWindow: 1000 });
+  const settings = settingsWith(edited, modelConfig("b"));
+  const pick = (template: CustomModelConfig, ...ids: readonly string[]) =>
+    prepareModelBatch(settings, template, batchOf(...ids)).modelSettings.models.map(
+      ({ id, label, modelId }) => [id, label, modelId],
+    );
+  const moved = { ...edited, baseUrl: "https://elsewhere.test" };
+  for (const template of [edited, moved]) {
+    expect(pick(template, "x")).toEqual([
+      ["a", "a", "x"],
+      ["b", "b", "b"],
+    ]);
+    expect(pick(template, "x", "y")).toEqual([
+      ["a", "a（x）", "x"],
+      ["b", "b", "b"],
+      ["new-y", "a（y）", "y"],
+    ]);
+  }
+  expect(pick(moved, "a")).toEqual([
+    ["a", "a", "a"],
+    ["b", "b", "b"],
+  ]);
 });
 
 test("a batch updates the models that its service has already, and each keeps its own limits", () => {

@@ -56,7 +56,10 @@ export function withoutModelConfig(settings: ModelSettings, configId: string): M
   );
 }
 
-/** Makes one configuration from the template for each listed model, updating those that exist. */
+/**
+ * Makes one configuration from the template for each listed model, updating those that exist. The
+ * one being edited takes the first model, unless its own is among them.
+ */
 export function prepareModelBatch(
   settings: ModelSettings,
   template: CustomModelConfig,
@@ -70,16 +73,19 @@ export function prepareModelBatch(
     throw new QuillmereError("configuration", "请在对应的模型管理页操作。");
   }
   const configIdByModelId = new Map(entries.map(({ configId, model }) => [model.id, configId]));
-  const changed = [...configIdByModelId].map(([modelId, configId]) => {
-    const isThisModel = (config: CustomModelConfig) =>
-      !config.managed && config.modelId === modelId && sameModelService(config, template);
+  const isModel = (config: CustomModelConfig, modelId: string) =>
+    !config.managed && config.modelId === modelId && sameModelService(config, template);
+  const modelIds = [...configIdByModelId.keys()];
+  const keepsModel = edited === undefined || modelIds.some((modelId) => isModel(edited, modelId));
+  const changed = [...configIdByModelId].map(([modelId, configId], at) => {
+    const isThisModel = (config: CustomModelConfig) => isModel(config, modelId);
     const existing = settings.models.find(isThisModel);
     // The template's limits were set for the model being edited, and fit no other.
     const base =
       edited && isThisModel(edited) ? template : withPerModelFieldsOf(existing, template);
     return parse(customModelConfigSchema, {
       ...base,
-      id: existing?.id ?? configId,
+      id: at === 0 && !keepsModel ? edited.id : (existing?.id ?? configId),
       modelId,
       label: resolveSavedModelLabel(template.label, modelId, configIdByModelId.size),
     });

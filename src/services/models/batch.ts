@@ -8,8 +8,8 @@ import {
 } from "@/domain/models/settings";
 import { type ModelBatchEntry, prepareModelBatch } from "@/domain/models/settings-changes";
 import type { SecureKeyStore } from "@/storage/models/key-store";
-import { changeKeysAndSave, type KeyChange } from "./key-changes";
-import { type ModelSettingsRepository, replaceModelSettings } from "./settings-repository";
+import { changeKeysAndSave, type KeyChange, readableKey } from "./key-changes";
+import type { ModelSettingsRepository } from "./settings-repository";
 
 export interface ModelSaveResult {
   readonly modelSettings: ModelSettings;
@@ -30,30 +30,32 @@ export async function saveModelBatch(
   const { modelSettings, changed } = prepareModelBatch(settings, template, entries);
   const edited = findModelConfig(settings, template.id);
   const keepsService = edited !== undefined && sameModelService(edited, template);
-  const sharedKey = apiKey.trim() || (keepsService ? await readKey(keys, template.id) : "");
+  const sharedKey = apiKey.trim() || (keepsService ? await storedKey(keys, template.id) : "");
   const changes: KeyChange[] = [];
   for (const { id } of changed) {
-    changes.push({ id, previous: await readKey(keys, id), next: sharedKey });
+    changes.push({ id, previous: await readableKey(keys, id), next: sharedKey });
   }
   if (sharedKey === "" && modelRequiresApiKey(template.provider)) {
     throw new QuillmereError("configuration", "请为当前服务填写 API Key。");
   }
 
-  await changeKeysAndSave(
-    keys,
-    changes,
-    () => replaceModelSettings(repository, settings, modelSettings),
-    "批量模型配置保存失败，已保留原有配置。",
-  );
+  await changeKeysAndSave(keys, changes, {
+    repository,
+    previous: settings,
+    next: modelSettings,
+    rolledBackText: "批量模型配置保存失败，已保留原有配置。",
+  });
   const credentialConfigured = sharedKey !== "";
   const credentials = Object.fromEntries(changed.map(({ id }) => [id, credentialConfigured]));
   return { modelSettings, credentialConfigured, credentials };
 }
 
-async function readKey(keys: SecureKeyStore, configId: string): Promise<string> {
+/** The others would lose theirs if one that can't be read counted as absent. */
+async function storedKey(keys: SecureKeyStore, configId: string): Promise<string> {
   try {
     return (await keys.getApiKey(configId)) ?? "";
   } catch (cause) {
-    throw new QuillmereError("storage", "无法读取模型密钥，请重试。", { cause });
+    const message = "无法读取已保存的 API Key，请重新填写。";
+    throw new QuillmereError("storage", message, { cause });
   }
 }

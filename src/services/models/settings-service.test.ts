@@ -64,8 +64,8 @@ test.each<[string, () => Promise<unknown>]>([
 });
 
 test("a batch shares the key of the model being edited", async () => {
-  const { credentials } = await service.save(SETTINGS, modelConfig("a"), "", batchOf("x", "y"));
-  expect(credentials).toEqual({ "new-x": true, "new-y": true });
+  const { credentials } = await service.save(SETTINGS, modelConfig("a"), "", batchOf("a", "y"));
+  expect(credentials).toEqual({ a: true, "new-y": true });
   expect(await keys.getApiKey("new-y")).toBe("old");
 });
 
@@ -91,6 +91,13 @@ test("a key that can't be read can be replaced and deleted, and survives a faile
   expect(await entry()).toBe("old");
   await service.save(SETTINGS, modelConfig("a"), "new");
   expect(await entry()).toBe("new");
+  const batch = batchOf("a", "x");
+  await expect(service.save(SETTINGS, modelConfig("a"), "", batch)).rejects.toThrow("请重新填写");
+  saveModelSettings.mockRejectedValueOnce(new Error("full"));
+  await expect(service.save(SETTINGS, modelConfig("a"), "newer", batch)).rejects.toThrow("已保留");
+  expect(await entry()).toBe("newer");
+  await service.save(SETTINGS, modelConfig("a"), "newest", batch);
+  expect(await entry()).toBe("newest");
   await service.delete(SETTINGS, "a");
   expect(await entry()).toBeNull();
 });

@@ -28,7 +28,7 @@ export async function connectedSyncRemote(
   config: SyncConfig,
   signal?: AbortSignal,
 ): Promise<SyncRemote> {
-  const password = await credentials.get();
+  const password = await readablePassword({ credentials });
   if (!password) throw new Error("请在连接设置中重新填写应用密码。");
   return new SyncRemote(transport(config, password), runtime, signal, packs);
 }
@@ -37,6 +37,13 @@ export function reportFileProgress(remote: SyncRemote, state: SyncRunState): voi
   remote.setFileProgress((filesCompleted, filesTotal) => {
     state.progress = { ...state.progress, filesCompleted, filesTotal };
   });
+}
+
+/** Undefined when it can't be read: the author has to type it again. */
+export function readablePassword({
+  credentials,
+}: Pick<SyncEngineOptions, "credentials">): Promise<string | null | undefined> {
+  return credentials.get().catch(() => undefined);
 }
 
 /** Tests the storage, and only then saves the settings and the password. Returns its spaces. */
@@ -50,19 +57,19 @@ export async function connectSync(
   const metadata = await ownMetadata(options);
   // The saved password never goes to another server or account.
   const password =
-    givenPassword || (isSameAccount(metadata.config, config) && (await credentials.get()));
+    givenPassword || (isSameAccount(metadata.config, config) && (await readablePassword(options)));
   if (!password) throw new Error("请填写应用密码。");
 
   const transport = options.transport(config, password);
   await transport.test();
   const spaces = await new SyncRemote(transport, options.runtime).spaces();
 
-  const previousPassword = await credentials.get();
+  const previousPassword = await readablePassword(options);
   await credentials.set(password);
   try {
     await options.metadata.write(withConnection(metadata, config, spaces));
   } catch (failure) {
-    await (previousPassword === null ? credentials.delete() : credentials.set(previousPassword));
+    await (previousPassword ? credentials.set(previousPassword) : credentials.delete());
     throw failure;
   }
   return spaces;
@@ -74,7 +81,7 @@ export async function connectSync(
  */
 async function ownMetadata(options: SyncEngineOptions): Promise<SyncMetadata> {
   const metadata = await loadSyncMetadata(options);
-  const isTransferred = metadata.config !== null && (await options.credentials.get()) === null;
+  const isTransferred = metadata.config !== null && (await readablePassword(options)) === null;
   return isTransferred
     ? { ...metadata, deviceId: options.runtime.id(), published: null }
     : metadata;

@@ -47,6 +47,16 @@ describe("connecting", () => {
     }
   });
 
+  it("takes a new password when the device can't read the saved one", async () => {
+    const { a, config } = await synced();
+    const id = a.metadata?.deviceId;
+    a.options.credentials.get = () => Promise.reject(new Error("locked"));
+    expect((await a.service.status()).credentialSaved).toBe(false);
+    await expect(a.sync()).rejects.toThrow("请在连接设置中重新填写应用密码。");
+    await a.service.connect(config, "secret");
+    expect(a.metadata?.deviceId).toBe(id);
+  });
+
   it.each([{ endpoint: "https://other.example.com/" }, { username: "other" }])(
     "never sends the saved password after a change of %o",
     async (change) => {

@@ -11,6 +11,7 @@ import { syncItemDirection } from "@/domain/sync/plan";
 import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
 import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncProgress, SyncStatus } from "@/domain/sync/status";
+import { readablePassword } from "./connection";
 import type { SyncEngineOptions } from "./options";
 import { damageReporters, isReportedDamaged, receiptFor } from "./publish";
 
@@ -26,7 +27,7 @@ export async function readSyncStatus(
   const pendingKeys = new Set(pendingIssues.map(({ key }) => key));
   return {
     config,
-    credentialSaved: Boolean(await options.credentials.get()),
+    credentialSaved: Boolean(await readablePassword(options)),
     deviceId,
     lastSuccessAt: metadata.lastSuccessAt,
     lastCheckedAt: metadata.lastCheckedAt,

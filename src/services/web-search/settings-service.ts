@@ -93,10 +93,10 @@ export class WebSearchSettingsService {
   }
 
   async test(request: WebSearchTestRequest): Promise<WebSearchTestResult> {
-    const { keys, tester } = this.options;
+    const { tester } = this.options;
     const { providerId } = request;
     const { defaultBaseUrl: baseUrl, queryMaxChars } = webSearchProvider(providerId);
-    const apiKey = request.apiKey?.trim() || (await keys.getApiKey(providerId));
+    const apiKey = request.apiKey?.trim() || (await this.readableKey(providerId));
     if (!apiKey) throw new QuillmereError("configuration", "请先填写或导入联网搜索 API Key。");
     const query = truncateUnicode(request.query?.trim() || DEFAULT_TEST_QUERY, queryMaxChars);
     return tester.test({ providerId, baseUrl, apiKey, query }).catch((failure) => {

@@ -8,12 +8,9 @@ import {
   type SiteQuotaMerge,
 } from "@/domain/models/managed/quota-merge";
 import type { CustomModelConfig, ModelSettings } from "@/domain/models/settings";
-import { changesAddress, removedModelIds, withModels } from "@/domain/models/settings-changes";
-import { changeKeysAndSave, type KeyChange } from "@/services/models/key-changes";
-import {
-  type ModelSettingsRepository,
-  replaceModelSettings,
-} from "@/services/models/settings-repository";
+import { removedModelIds, withModels } from "@/domain/models/settings-changes";
+import { changeKeysAndSave, type KeyChange, readableKey } from "@/services/models/key-changes";
+import type { ModelSettingsRepository } from "@/services/models/settings-repository";
 import { mapConcurrently } from "@/storage/files/map-concurrently";
 import type { SecureKeyStore } from "@/storage/models/key-store";
 import type { HttpManagedModelGateway } from "./gateway";
@@ -58,7 +55,7 @@ export class ManagedModelsService {
   setEnabled(settings: ModelSettings, id: string, enabled: boolean): Promise<ManagedModelsCommit> {
     return this.exclusive(async () => {
       const models = withModelEnabled(settings, id, enabled);
-      if (enabled && !(await this.keys.getApiKey(id))) {
+      if (enabled && !(await readableKey(this.keys, id))) {
         const message = "模型密钥不可用，请先刷新目录或重新添加小站密钥。";
         throw new QuillmereError("configuration", message);
       }
@@ -106,7 +103,7 @@ export class ManagedModelsService {
     return key;
   }
 
-  /** A model that leaves the settings loses its key. Nothing is written before all keys are read. */
+  /** A model that leaves the settings loses its key. A key that can't be read stays as it is. */
   private async commit(
     settings: ModelSettings,
     models: readonly CustomModelConfig[],
@@ -117,36 +114,21 @@ export class ManagedModelsService {
     const wanted = new Map([...keyChanges, ...removedIds.map((id) => [id, null] as const)]);
     const ids = [...modelSettings.models.map(({ id }) => id), ...removedIds];
     const entries = await mapConcurrently(ids, async (id) => {
-      const previous = await this.keys.getApiKey(id);
-      return { id, previous, next: wanted.has(id) ? (wanted.get(id) ?? null) : previous };
+      const previous = await readableKey(this.keys, id);
+      const next = wanted.get(id);
+      return { id, previous, next: next === undefined ? previous : next };
     });
-    const changes = entries.filter(({ previous, next }) => next !== previous);
-    const moving = changes.filter(({ id }) => changesAddress(settings, modelSettings, id));
-    await changeKeysAndSave(
-      this.keys,
-      changes.map((change) => (moving.includes(change) ? { ...change, next: null } : change)),
-      async () => {
-        await replaceModelSettings(this.repository, settings, modelSettings);
-        await this.setKeysOrMoveBack(moving, settings);
-      },
-      "模型配置保存失败，已保留原有配置。",
+    const changes = entries.flatMap(({ id, previous, next }): KeyChange | [] =>
+      next === undefined || next === previous ? [] : { id, previous, next },
     );
+    await changeKeysAndSave(this.keys, changes, {
+      repository: this.repository,
+      previous: settings,
+      next: modelSettings,
+      rolledBackText: "模型配置保存失败，已保留原有配置。",
+    });
     const kept = entries.slice(0, modelSettings.models.length);
     const credentials = Object.fromEntries(kept.map(({ id, next }) => [id, Boolean(next)]));
     return { modelSettings, credentials };
-  }
-
-  /** After a failure the models are at their previous addresses again, still without keys. */
-  private async setKeysOrMoveBack(
-    moved: readonly KeyChange[],
-    previous: ModelSettings,
-  ): Promise<void> {
-    try {
-      for (const { id, next } of moved) await this.keys.setApiKey(id, next);
-    } catch (failure) {
-      for (const { id } of moved) await this.keys.deleteApiKey(id).catch(() => {}); // restored next
-      await this.repository.saveModelSettings(previous);
-      throw failure;
-    }
   }
 }

@@ -78,7 +78,8 @@ export function ModelEditor({
   const busy = disabled || running !== null;
 
   const confirm = useConfirm();
-  const isChanged = draft !== initialDraft || typedKey !== "";
+  const hasPicked = tickedIds.some((id) => id !== draft.modelId);
+  const isChanged = draft !== initialDraft || typedKey !== "" || hasPicked;
   const allowLeave = useLeaveGuard(isChanged, useGoBack("/settings"), (leave) => {
     if (running !== "save") void askToLeave(leave);
   });

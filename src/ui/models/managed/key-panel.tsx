@@ -9,7 +9,8 @@ interface SiteModelKeyPanelProps {
   readonly configured: boolean;
   readonly disabled: boolean;
   readonly busy: boolean;
-  readonly onSave: (key: string) => void;
+  /** Tells whether it was saved. */
+  readonly onSave: (key: string) => Promise<boolean>;
   readonly onClear: () => void;
 }
 
@@ -19,9 +20,8 @@ export function SiteModelKeyPanel(props: SiteModelKeyPanelProps) {
   const confirm = useConfirm();
   const [typed, setTyped] = useState("");
 
-  const save = () => {
-    setTyped("");
-    onSave(typed.trim());
+  const save = async () => {
+    if (await onSave(typed.trim())) setTyped("");
   };
   const clear = async () => {
     const isConfirmed = await confirm({

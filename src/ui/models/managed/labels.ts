@@ -44,14 +44,14 @@ export function priceLine({ managed }: CustomModelConfig): string | null {
   return `输入 ${input} / 输出 ${output} / 缓存 ${cache}（每百万 Token）`;
 }
 
-export function quotaTexts(quota: SiteQuota | null) {
+export function quotaTexts(quota: SiteQuota | null, hasKey: boolean) {
   const total = quota?.unlimited ? "无限" : amountText(quota?.total);
   return {
     remaining: quota?.unlimited ? "无限额度" : amountText(quota?.remaining),
     used: `已使用 ${amountText(quota?.used)} / ${total}`,
     time: quota
       ? `查询于 ${new Date(quota.queriedAt).toLocaleString("zh-CN")}`
-      : "添加密钥后可查询服务端额度。",
+      : `${hasKey ? "点击“查询额度”" : "添加密钥后"}可查询服务端额度。`,
   };
 }
 

@@ -6,6 +6,7 @@ import { useManagedModelStyles } from "./styles";
 
 interface SiteModelQuotaCardProps {
   readonly quota: SiteQuota | null;
+  readonly hasKey: boolean;
   readonly disabled: boolean;
   readonly busy: boolean;
   readonly onQuery: () => void;
@@ -13,9 +14,9 @@ interface SiteModelQuotaCardProps {
 }
 
 export function SiteModelQuotaCard(props: SiteModelQuotaCardProps) {
-  const { quota, disabled, busy, onQuery, onMerge } = props;
+  const { quota, hasKey, disabled, busy, onQuery, onMerge } = props;
   const styles = useManagedModelStyles();
-  const texts = quotaTexts(quota);
+  const texts = quotaTexts(quota, hasKey);
   const unlimited = quota?.unlimited === true;
   const button = { tone: "secondary", busy } as const;
   return (
@@ -26,11 +27,11 @@ export function SiteModelQuotaCard(props: SiteModelQuotaCardProps) {
       {quota && !unlimited && <UsedBar percent={usedPercent(quota)} />}
       <Text style={styles.caption}>{texts.time}</Text>
       <View style={styles.actions}>
-        <AppButton {...button} label="查询额度" disabled={disabled} onPress={onQuery} />
+        <AppButton {...button} label="查询额度" disabled={disabled || !hasKey} onPress={onQuery} />
         <AppButton
           {...button}
           label="增加额度"
-          disabled={disabled || unlimited}
+          disabled={disabled || !hasKey || unlimited}
           onPress={onMerge}
         />
       </View>

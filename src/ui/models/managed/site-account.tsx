@@ -23,6 +23,7 @@ export function SiteAccount({ hasKey, disabled, busy }: SiteAccountProps) {
   const saveKey = async (key: string) => {
     const outcome = await currentState().refreshManagedModels("site", key);
     report(outcome, "小站密钥已保存，模型列表已更新。");
+    return outcome.status === "done";
   };
   const merge = async (sourceKey: string) => {
     const outcome = await currentState().mergeSiteModelQuota(sourceKey, settings);
@@ -44,7 +45,8 @@ export function SiteAccount({ hasKey, disabled, busy }: SiteAccountProps) {
       />
       <SiteModelQuotaCard
         quota={quota}
-        disabled={disabled || !hasKey}
+        hasKey={hasKey}
+        disabled={disabled}
         busy={busy}
         onQuery={async () => report(await currentState().querySiteModelQuota(), "额度已更新。")}
         onMerge={() => setMergeSettings(settings)}
