@@ -97,6 +97,10 @@ test("stop keeps the partial reply, and until then the other pages tell of the r
   await button(page, /^自定义模型配置，/).click();
   await page.getByText("智能体运行中，结束后可修改模型配置。").waitFor();
   await button(page, "返回设置").click();
+  await button(page, /^联网搜索，/).click();
+  await page.getByText("智能体运行中，结束后可修改联网开关。").waitFor();
+  expect(await page.getByRole("switch", { name: /^启用联网搜索/ }).isDisabled()).toBe(true);
+  await button(page, "返回设置").click();
   await button(page, "返回工作区").click();
   await button(page, "历史对话").click();
   await page.getByText("1 个对话 · 智能体运行中，结束后可打开").waitFor();

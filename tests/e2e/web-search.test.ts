@@ -51,6 +51,9 @@ test("with the switch on, the agent searches and reads a page, and its rows list
   await page.getByLabel("联网搜索 API Key").fill(KEY);
   await button(page, "测试搜索").click();
   await expectToast(page, /搜索可用：返回 3 条结果，用时 \d\.\d 秒/);
+  await button(page, "返回设置").click();
+  const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
+  await question.getByRole("button", { name: "取消" }).click();
   await button(page, "保存联网搜索设置").click();
   await expectToast(page, "成功：联网搜索设置已保存。");
   await expectAccessible(page);
@@ -108,6 +111,11 @@ test("a model's key is imported at once, and asked about when it would replace a
   await expectAccessible(page);
   await button(page, "导入").click();
   await page.getByText(/^来自模型「主力」/).waitFor();
+  const masterSwitch = page.getByRole("switch", { name: /^启用联网搜索/ });
+  await masterSwitch.click();
+  await expect.poll(() => masterSwitch.isChecked()).toBe(false);
+  await button(page, "一键导入 DeepSeek 配置").click();
+  await expect.poll(() => masterSwitch.isChecked()).toBe(true);
   await button(page, "返回设置").click();
   await button(page, "联网搜索，已启用 · DeepSeek 搜索").waitFor();
 }, 120_000);

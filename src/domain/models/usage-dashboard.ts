@@ -43,6 +43,7 @@ export interface ModelUsageEntry {
   /** Whether the model is still configured. */
   readonly current: boolean;
   readonly totals: ModelUsageTotals;
+  /** Also before the range. */
   readonly lastUsedAt?: string;
 }
 
@@ -64,7 +65,7 @@ export function summarizeModelUsage(
     trend: [...grouped(rows, ({ day }) => day)]
       .map(([day, ofDay]) => ({ day, totals: sumOf(ofDay) }))
       .sort((a, b) => (a.day < b.day ? -1 : 1)),
-    models: modelEntries(rows, configured),
+    models: modelEntries(ledger.days, start, configured),
     modules: [...grouped(rows, ({ module }) => module)]
       .map(([module, ofModule]) => ({ module, totals: sumOf(ofModule) }))
       .sort((a, b) => b.totals.total - a.totals.total),
@@ -86,16 +87,19 @@ function sumOf(rows: readonly ModelUsageDayRow[]): ModelUsageTotals {
 }
 
 function modelEntries(
-  rows: readonly ModelUsageDayRow[],
+  days: readonly ModelUsageDayRow[],
+  start: string,
   configured: readonly ObservedModel[],
 ): readonly ModelUsageEntry[] {
+  const current = new Map(configured.map(modelUsageModel).map((one) => [modelIdentity(one), one]));
   const entries = new Map<string, ModelUsageEntry>();
-  for (const [identity, ofModel] of grouped(rows, ({ model }) => modelIdentity(model))) {
+  for (const [identity, ofModel] of grouped(days, ({ model }) => modelIdentity(model))) {
     const { model, lastUsedAt } = ofModel.reduce((a, b) => (a.lastUsedAt > b.lastUsedAt ? a : b));
-    entries.set(identity, { model, current: false, totals: sumOf(ofModel), lastUsedAt });
+    const rows = ofModel.filter(({ day }) => day >= start);
+    if (rows.length === 0 && !current.has(identity)) continue;
+    entries.set(identity, { model, current: false, totals: sumOf(rows), lastUsedAt });
   }
-  for (const model of configured.map(modelUsageModel)) {
-    const identity = modelIdentity(model);
+  for (const [identity, model] of current) {
     entries.set(identity, { totals: ZERO_USAGE, ...entries.get(identity), model, current: true });
   }
   return [...entries.values()].sort(

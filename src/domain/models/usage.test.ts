@@ -113,4 +113,11 @@ test("the dashboard lists renamed, deleted and unused models, most used first", 
     ["z", true, 0, undefined],
   ]);
   expect(modules.map(({ module }) => module)).toEqual(["writing", "model-test"]);
+
+  const today = summarizeModelUsage(ledger, "today", configured, local("2026-03-10T00:00"));
+  expect(today.models.map((m) => [m.model.label, m.totals.total, m.lastUsedAt])).toEqual([
+    ["renamed", 0, local("2026-03-09T10:00")],
+    ["y", 0, undefined],
+    ["z", 0, undefined],
+  ]);
 });

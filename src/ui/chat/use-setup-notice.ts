@@ -1,5 +1,6 @@
 import { useIsFocused } from "expo-router";
 import { useEffect } from "react";
+import { isSelectableModel } from "@/domain/models/settings";
 import { useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 
@@ -12,7 +13,7 @@ import { useAppToast } from "@/ui/kit/toasts/app-toast";
 export function useSetupNotice(active: boolean, hasModel: boolean): void {
   const { showInfo, showWarning } = useAppToast();
   const inView = useIsFocused() && active;
-  const hasAnyModel = useAppStore((app) => app.modelSettings.models.length > 0);
+  const hasAnyModel = useAppStore((app) => app.modelSettings.models.some(isSelectableModel));
   const contextTruncated = useAppStore((app) => app.contextTruncated);
   const runId = useAppStore((app) => app.activeRunId);
 

@@ -1,9 +1,14 @@
 import { useState } from "react";
+import { isRunActive } from "@/application/busy-flags";
 import type { WebSearchSettingsView } from "@/domain/web-search/settings";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useConfirmDrop } from "@/ui/kit/modals/use-ask-to-leave";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useExclusiveTask } from "@/ui/models/use-exclusive-task";
+import { useLeaveGuard } from "@/ui/settings/creation-defaults/use-leave-guard";
+import { RunNotice } from "@/ui/settings/run-notice";
+import { useGoBack } from "@/ui/settings/screen";
 import { SettingsSection } from "@/ui/settings/section";
 import { buildInput, draftOf, type WebSearchEdits } from "./draft";
 import { KeyImportModal } from "./key-import-modal";
@@ -24,9 +29,15 @@ export function WebSearchForm({ view }: { readonly view: WebSearchSettingsView }
   const [testing, runTest] = useExclusiveTask<"test">();
   const draft = draftOf(view, edits);
   const { providerId, typedKey, dirty } = draft;
+  const isRunning = useAppStore(isRunActive);
+  const confirmDrop = useConfirmDrop();
+  const allowLeave = useLeaveGuard(dirty, useGoBack("/settings"), (leave) => {
+    if (saving === null) void confirmDrop().then((drops) => drops && allowLeave(leave));
+  });
   const edit = (changed: WebSearchEdits) => setEdits((before) => ({ ...before, ...changed }));
   const reset = () => setEdits({});
-  const keyImport = useKeyImport(providerId, reset);
+  const isInUse = view.enabled && view.activeProviderId === providerId;
+  const keyImport = useKeyImport(providerId, isInUse, reset);
 
   const save = async () => {
     const built = buildInput(draft);
@@ -44,10 +55,12 @@ export function WebSearchForm({ view }: { readonly view: WebSearchSettingsView }
 
   return (
     <>
+      <RunNotice locks="联网开关" />
       <SettingsSection label="搜索服务">
         <ServiceCard
           draft={draft}
           busy={pending}
+          switchLocked={isRunning}
           importing={keyImport.busy}
           testing={testing !== null}
           onEdit={edit}

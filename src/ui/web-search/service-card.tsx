@@ -14,6 +14,8 @@ interface ServiceCardProps {
   readonly draft: WebSearchDraft;
   /** A change is being saved. */
   readonly busy: boolean;
+  /** A run keeps the search that it has begun with. */
+  readonly switchLocked: boolean;
   readonly importing: boolean;
   readonly testing: boolean;
   readonly onEdit: (edits: WebSearchEdits) => void;
@@ -38,7 +40,7 @@ export function ServiceCard(props: ServiceCardProps) {
         label="启用联网搜索"
         description="总开关。关闭后所有对话和智能体都不会联网。"
         value={draft.enabled}
-        disabled={busy}
+        disabled={busy || props.switchLocked}
         onPress={props.onToggle}
       />
       <View style={styles.cardContent}>

@@ -11,7 +11,12 @@ import { WEB_SEARCH_PROVIDER_LABELS } from "./labels";
 import { useSucceeded } from "./use-succeeded";
 
 /** Imports a model's key. It asks first when there is a choice, or a saved key would be lost. */
-export function useKeyImport(providerId: WebSearchProviderId, onImported: () => void) {
+export function useKeyImport(
+  providerId: WebSearchProviderId,
+  /** Search is on, and with this provider. */
+  isInUse: boolean,
+  onImported: () => void,
+) {
   const actions = useAppStore((app) => app.webSearchActions);
   const { showInfo, showSuccess } = useAppToast();
   const succeeded = useSucceeded();
@@ -20,7 +25,7 @@ export function useKeyImport(providerId: WebSearchProviderId, onImported: () => 
   const { short, importRequirement } = WEB_SEARCH_PROVIDER_LABELS[providerId];
 
   const importKey = async ({ sourceModelId, matchesCurrentKey }: WebSearchKeyImportCandidate) => {
-    if (matchesCurrentKey) return showInfo("联网搜索已在使用该密钥。");
+    if (matchesCurrentKey && isInUse) return showInfo("联网搜索已在使用该密钥。");
     if (!succeeded(await actions.importKey(providerId, sourceModelId))) return;
     onImported();
     showSuccess(`已导入 ${short} 密钥，联网搜索已启用。`);
