@@ -55,6 +55,20 @@ it.each([
     "陈守\n走吧。\n林晚\n好。",
     "陈守\n走吧。\n林晚\n好。\n林晚\n等我。",
   ],
+  [
+    "the new place of a paragraph that the change corrects",
+    "风停了。\n\n林晚走上楼梯。灯灭了。",
+    "风停了。\n\n林晚慢慢走上楼梯。灯灭了。门开着。",
+    "林晚走上楼梯。灯灭了。\n\n风停了。",
+    "林晚慢慢走上楼梯。灯灭了。门开着。\n\n风停了。",
+  ],
+  [
+    "a line break that went with the end of one paragraph and all of the next",
+    "风停了。钟响了。\n\n灯灭了。\n\n林晚走上楼梯。",
+    "风停了。钟响了。\n\n灯灭了。\n\n林晚走上楼梯。\n\n门开着。",
+    "风停了。林晚走上楼梯。",
+    "风停了。林晚走上楼梯。\n\n门开着。",
+  ],
   ["the same lines in the same way", "一\n二\n三", "壹\n二\n叁", "壹\n二\n三", "壹\n二\n叁"],
   ["all line ends", "一\r\n二\r\n三", "一\r\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
   [
@@ -65,7 +79,7 @@ it.each([
     "壹\r\n贰\r\n三",
   ],
 ])("keeps what has changed elsewhere: %s", (_, before, after, current, text) => {
-  expect(mergeChange(before, after, current)).toEqual({ text, collides: false });
+  expect(mergeChange(before, after, current)).toMatchObject({ text, collides: false });
 });
 
 it.each([
@@ -143,11 +157,46 @@ it.each([
     "风停了。",
   ],
   [
-    "a sentence that gave way to a new one, which stays beside its correction",
+    "a sentence that gave way to a new one, and needs no correction",
     "风停了。林晚走上楼梯。",
     "风停了。林晚慢慢走上楼梯。",
     "风停了。钟敲了三下。",
-    "风停了。林晚慢慢走上楼梯。钟敲了三下。",
+    "风停了。钟敲了三下。",
+  ],
+  [
+    "a paragraph that is gone, and in which the change renames someone",
+    "沈砚推开门。\n\n灯灭了。沈砚走上楼梯，沈砚很累。\n\n沈砚睡了。",
+    "陆沉推开门。\n\n灯灭了。陆沉走上楼梯，陆沉很累。\n\n陆沉睡了。",
+    "沈砚推开门。\n\n沈砚睡了。",
+    "陆沉推开门。\n\n陆沉睡了。",
+  ],
+  [
+    "a sentence that was cut in two, and of which the change corrects two words",
+    "床铺叠得整整齐齐，沈砚的信压在枕头下面。",
+    "床铺叠得一丝不乱，沈砚的信压在枕头底下。",
+    "床铺叠得整整齐齐。沈砚的信压在枕头下面。",
+    "床铺叠得一丝不乱，沈砚的信压在枕头底下。",
+  ],
+  [
+    "a short paragraph that was begun behind a sentence which the change writes anew",
+    "风停了。灯灭了。",
+    "风停了。林晚数着台阶走上楼去。",
+    "风停了。灯都灭了。\n\n谁？",
+    "风停了。林晚数着台阶走上楼去。\n\n谁？",
+  ],
+  [
+    "a paragraph that the change removes, and that went with more",
+    "风停了。钟响了。\n\n灯灭了。\n\n林晚走上楼梯。",
+    "风停了。钟响了。\n\n林晚走上楼梯。",
+    "风停了。林晚走上楼梯。",
+    "风停了。林晚走上楼梯。",
+  ],
+  [
+    "a sentence that the change removes, and that was joined to another",
+    "风停了。林晚走上楼梯。",
+    "林晚走上楼梯。",
+    "风停了，林晚走上楼梯。",
+    "风停了，林晚走上楼梯。",
   ],
   [
     "a sentence in whose place more was written, which stays beside what replaces it",
@@ -164,7 +213,7 @@ it.each([
     "甲\n\n乙\n\n一\n\n二\n",
   ],
 ])("tells of a collision: %s", (_, before, after, current, text) => {
-  expect(mergeChange(before, after, current)).toEqual({ text, collides: true });
+  expect(mergeChange(before, after, current)).toMatchObject({ text, collides: true });
 });
 
 it.each(["", "\n", "\n\n"])(
@@ -250,7 +299,7 @@ it("merges edits that lie far apart in a long text", () => {
     lines.toSpliced(2_990, 0, "后。").toSpliced(10, 0, "前。").join("\n\n"),
   );
   const both = lines.with(1_500, "改。").toSpliced(2_990, 0, "后。").toSpliced(10, 0, "前。");
-  expect(merged).toEqual({ text: both.join("\n\n"), collides: false });
+  expect(merged).toMatchObject({ text: both.join("\n\n"), collides: false });
 });
 
 it("merges a text with more lines than a call takes arguments", () => {

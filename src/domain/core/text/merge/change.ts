@@ -1,14 +1,24 @@
+import { type Collision, NO_COLLISION } from "./collision";
 import { type EndedText, endedText } from "./ended-text";
 import type { Hunk } from "./hunks";
 import { isLineStart, MergedText } from "./merged-text";
-import type { Region } from "./placed-changes";
+import { bringsBackRemoved, changedWhereMoved } from "./moved-sentences";
+import { placedAmongOthers, type Region } from "./placed-changes";
 import { settledChanges, type Winner } from "./rival-changes";
 import { sentenceChanges, sentencesOf } from "./sentence-changes";
 
-export interface MergedChange {
+// How a text is merged that two sides have changed:
+//
+// 1. `sentence-changes` finds what leads from the common text to that of each side, sentence by sentence.
+// 2. `moved-sentences` follows a sentence that one side has moved, and changes it there.
+// 3. The changes of both sides are grouped by the paragraphs that they touch (`regionsOf`). Where only one
+//    side has changed something, that stands.
+// 4. Where both have, `placed-changes` looks for the place of the change among the letters that the others
+//    have left. If it has none, `rival-changes` says what gives way.
+// 5. `merged-text` puts the common text and the changes together again.
+
+export interface MergedChange extends Collision {
   readonly text: string;
-  /** Whether the text has changed in the very paragraphs of the change. There, the change wins. */
-  readonly collides: boolean;
 }
 
 /** Carries the change from `before` to `after` over to a text that may have changed since. */
@@ -22,8 +32,8 @@ export function mergeTyping(before: string, typed: string, current: string): str
 }
 
 function mergeTexts(before: string, after: string, current: string, winner: Winner): MergedChange {
-  if (current === before || current === after) return { text: after, collides: false };
-  if (after === before) return { text: current, collides: false };
+  if (current === before || current === after) return unopposed(after);
+  if (after === before) return unopposed(current);
   const [old, own, others] = [endedText(before), endedText(after), endedText(current)];
   // With an empty line behind it, the last paragraph equals itself when others follow it, or come and
   // go before it.
@@ -35,6 +45,8 @@ function mergeTexts(before: string, after: string, current: string, winner: Winn
   return { ...merged, text: current.includes("\r\n") ? text.replaceAll("\n", "\r\n") : text };
 }
 
+const unopposed = (text: string): MergedChange => ({ text, ...NO_COLLISION });
+
 /** What either side has removed goes, and what either has added stays. */
 function mergeSentences(
   base: readonly string[],
@@ -42,22 +54,23 @@ function mergeSentences(
   current: readonly string[],
   winner: Winner,
 ): MergedChange {
-  const [changes, others] = [changesTo(base, after), changesTo(base, current)];
-  const own = without(changes, others);
+  const sides = changedWhereMoved(base, {
+    own: changesTo(base, after),
+    others: changesTo(base, current),
+  });
+  const { others } = sides;
+  const own = without(sides.own, others);
   const merged = new MergedText(base);
-  // What one side has removed and the other moved would come back, or stay.
-  const taken = takenByBoth(base, changes, others);
-  const added = [...own, ...without(others, changes)].flatMap(({ lines }) => lines);
-  let collides = added.some((sentence) => taken.has(sentence));
+  let collides = bringsBackRemoved(base, sides, [...own, ...without(others, sides.own)]);
+  let replaces = collides;
   for (const region of regionsOf(base, own, others)) {
     const isShared = region.own.length > 0 && region.others.length > 0;
     collides ||= isShared;
-    const settled = isShared
-      ? settledChanges(base, region, winner)
-      : [...region.own, ...region.others];
-    for (const change of settled) merged.apply(change);
+    const placed = isShared ? placedAmongOthers(base, region) : [...region.own, ...region.others];
+    replaces ||= !placed;
+    for (const change of placed ?? settledChanges(base, region, winner)) merged.apply(change);
   }
-  return { text: merged.end(), collides };
+  return { text: merged.end(), collides, replaces };
 }
 
 function without(changes: readonly Hunk[], others: readonly Hunk[]): readonly Hunk[] {
@@ -65,24 +78,6 @@ function without(changes: readonly Hunk[], others: readonly Hunk[]): readonly Hu
   const known = new Set(others.map(keyOf));
   return changes.filter((change) => !known.has(keyOf(change)));
 }
-
-/** Sentences that neither side has left where they were. */
-function takenByBoth(
-  base: readonly string[],
-  changes: readonly Hunk[],
-  others: readonly Hunk[],
-): ReadonlySet<string> {
-  const sentences = new Set<string>();
-  const taken = new Set(changes.flatMap(placesOf));
-  for (const at of others.flatMap(placesOf)) {
-    if (taken.has(at)) sentences.add(base[at] ?? "");
-  }
-  sentences.delete("\n");
-  return sentences;
-}
-
-const placesOf = ({ start, end }: Hunk) =>
-  Array.from({ length: end - start }, (_, at) => start + at);
 
 function changesTo(base: readonly string[], other: readonly string[]): readonly Hunk[] {
   return joinedOverEmptyLines(slidDown(sentenceChanges(base, other), base), base);

@@ -55,5 +55,6 @@ function isParagraph(base: readonly string[], { start, end, lines }: Hunk): bool
 
 function removesParagraph(base: readonly string[], { start, end, lines }: Hunk): boolean {
   const removed = base.slice(start, end);
-  return lines.length === 0 && removed.at(-1) === "\n" && removed.some((line) => line !== "\n");
+  const isWhole = isLineStart(base, start) && removed.at(-1) === "\n";
+  return lines.length === 0 && isWhole && removed.some((line) => line !== "\n");
 }

@@ -16,7 +16,10 @@ const MOST_CHANGES = 100;
  * Makes the own changes in the others' text, letter by letter: however the others have cut and joined the
  * sentences, a change has its place beside the letters that they have left. Undefined when one has none.
  */
-export function placedAmongOthers(base: readonly string[], region: Region): Hunk | undefined {
+export function placedAmongOthers(
+  base: readonly string[],
+  region: Region,
+): readonly Hunk[] | undefined {
   const { start, end, own } = region;
   if (own.length > MOST_CHANGES) return undefined;
   const before = base.slice(start, end).join("");
@@ -41,7 +44,7 @@ export function placedAmongOthers(base: readonly string[], region: Region): Hunk
     if (placed === undefined) return undefined;
     text = placed;
   }
-  return { start, end, lines: [...sentencesOf(text)] };
+  return [{ start, end, lines: [...sentencesOf(text)] }];
 }
 
 function othersText(base: readonly string[], { start, end, others }: Region): string {

@@ -1,6 +1,6 @@
-import type { Hunk } from "./hunks";
-import { placedAmongOthers, type Region } from "./placed-changes";
-import { bothCorrections, isCorrection } from "./sentence-changes";
+import { type Hunk, hunksBetween } from "./hunks";
+import type { Region } from "./placed-changes";
+import { bothCorrections } from "./sentence-changes";
 
 /** What stays of a sentence that both sides have changed. */
 export type Winner = "the change" | "both";
@@ -11,9 +11,9 @@ export function settledChanges(
   region: Region,
   winner: Winner,
 ): readonly Hunk[] {
-  const placed = placedAmongOthers(base, region);
-  if (placed) return [placed];
-  const own = [...region.own];
+  const own = region.own.filter(
+    (change) => winner === "both" || !isObsolete(base, change, region.others),
+  );
   const others = region.others.map((change) => {
     const at = own.findIndex((mine) => change.start < change.end && isWithin(change, mine));
     const rival = own[at];
@@ -33,17 +33,33 @@ export function settledChanges(
   return [...own, ...others].sort((a, b) => a.start - b.start || a.end - b.end);
 }
 
+/** Whether a change only removes or corrects what the others have removed, or have written anew. */
+function isObsolete(base: readonly string[], change: Hunk, others: readonly Hunk[]): boolean {
+  const old = base.slice(change.start, change.end).join("");
+  if (change.lines.length > 0 && !isSimilar(old, change.lines.join(""))) return false;
+  return others.some((other) => isWithin(change, other) && !isSimilar(old, other.lines.join("")));
+}
+
+/** Whether most of a text's letters are still there, in order, and most of the other's are its own. */
+function isSimilar(text: string, other: string): boolean {
+  const changes = hunksBetween([...text], [...other]);
+  const kept = changes.reduce((left, { start, end }) => left - (end - start), [...text].length);
+  return kept * 2 > Math.max(text.length, other.length);
+}
+
 /** Whether more was written than a replacement takes. Only a whole new text takes the place of that, too. */
 function isAddition(base: readonly string[], { start, end, lines }: Hunk, rival: Hunk): boolean {
   const isWholeText = rival.start === 0 && base.slice(rival.end).every((line) => line === "\n");
-  return !isWholeText && lines.join("").length > base.slice(start, end).join("").length * 2;
+  return (
+    !isWholeText &&
+    (lines.includes("\n") || lines.join("").length > base.slice(start, end).join("").length * 2)
+  );
 }
 
 const isWithin = (inner: Hunk, outer: Hunk) => outer.start <= inner.start && inner.end <= outer.end;
 
 /** What a change has made of a sentence that it only corrects. */
 function correctionOf(base: readonly string[], { start, end, lines }: Hunk): string | undefined {
-  const [sentence = "", corrected = ""] = [base[start], lines[0]];
-  const isOne = end - start === 1 && lines.length === 1;
-  return isOne && isCorrection(sentence, corrected) ? corrected : undefined;
+  const [sentence = "", corrected] = [base[start], lines.join("")];
+  return end - start === 1 && isSimilar(sentence, corrected) ? corrected : undefined;
 }

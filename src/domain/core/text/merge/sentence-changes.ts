@@ -41,7 +41,7 @@ function stretchesOf(changes: readonly Hunk[], base: readonly string[]): readonl
 }
 
 /** Above this many pairs, a stretch was written anew, and nothing in it is a correction. */
-const MAX_PAIRS = 10_000;
+export const MAX_PAIRS = 10_000;
 
 function correctedApart(from: readonly string[], to: readonly string[]): readonly Hunk[] {
   if (from.length * to.length > MAX_PAIRS) return changesBetween(from, to);
@@ -77,8 +77,8 @@ const SHORTEST_PIECE = 3;
  */
 function piecesOf(sentence: string, lines: readonly string[], at: number, from: number) {
   const { start, end, text } = changeWithin(sentence, lines[at] ?? "");
-  const cutOff = sentence.slice(start, end);
-  if (text !== "" || cutOff.length < SHORTEST_PIECE) return { first: at, last: at };
+  const cutOff = withoutMarks(sentence.slice(start, end));
+  if (withoutMarks(text) !== "" || cutOff.length < SHORTEST_PIECE) return { first: at, last: at };
   if (start === 0) {
     const first = lines.findLastIndex((line, n) => n >= from && n < at && line.includes(cutOff));
     return { first: first < 0 ? at : first, last: at };
@@ -86,6 +86,15 @@ function piecesOf(sentence: string, lines: readonly string[], at: number, from: 
   const last = lines.findIndex((line, n) => n > at && line.includes(cutOff));
   return { first: at, last: last < 0 ? at : last };
 }
+
+/** Whether a line holds a sentence, or a piece of one, whatever stands at its end. */
+export function holdsPiece(line: string, piece: string): boolean {
+  const letters = withoutMarks(piece);
+  return line.includes(letters.length < SHORTEST_PIECE ? piece : letters);
+}
+
+const withoutMarks = (text: string) =>
+  text.replace(/^[，、；：。！？…“”]+|[，、；：。！？…“”]+$/g, "");
 
 /** Whether the line is the same sentence, with a word changed here or there. */
 export function isCorrection(sentence: string, line: string): boolean {
