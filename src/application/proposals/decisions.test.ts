@@ -149,8 +149,11 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
     expect([statuses(app), wasLocked]).toEqual([["conflict"], false]);
     expect([app.state.document, await app.storedText()]).toEqual(Array(2).fill("旧文。我写的。"));
 
+    app.state.updateDocument("旧文。我写的。还在写");
     await app.state.retryAgentProposal(app.reservation());
-    expect([app.state.document, isBlocked(app.state, "typing")]).toEqual(["新文。我写的。", false]);
+    const both = "新文。我写的。还在写";
+    expect([statuses(app), isBlocked(app.state, "typing")]).toEqual([["applied"], false]);
+    expect([app.state.document, await app.storedText()]).toEqual([both, both]);
 
     app.server.reply(...overwrite(first, "再改。"), "好。");
     await app.state.sendPrompt("再改吧", REVIEW);
@@ -160,6 +163,28 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
     await app.state.rejectAgentProposal(app.reservation(1));
     expect([statuses(app)[1], rewriteReviewBlocked(app.state)]).toEqual(["rejected", false]);
     expect(await app.storedText()).toBe("我改的。");
+  });
+
+  test("a confirmed card is written at once, however the author types on in its paragraph", async () => {
+    const { app, first, hooks } = await twoChapters();
+    app.server.reply(...overwrite(first, "新文。"), "好。");
+    await app.state.sendPrompt("改吧", REVIEW);
+    app.state.updateDocument("旧文。我写的。");
+    await app.state.approveAgentProposal(app.reservation());
+    expect(statuses(app)).toEqual(["conflict"]);
+    let typed = "";
+    const type = () => {
+      typed += "字";
+      app.state.updateDocument(`${app.state.document}字`);
+    };
+    type();
+    hooks.before = () => app.state.isOpenDocumentStale && typed.length < 20 && type();
+    expect(await app.state.retryAgentProposal(app.reservation())).toMatchObject({ status: "done" });
+    hooks.before = () => {};
+    await app.state.flushPending();
+    const both = `新文。我写的。${typed}`;
+    expect([statuses(app), app.state.lastError]).toEqual([["applied"], null]);
+    expect([app.state.document, await app.storedText()]).toEqual([both, both]);
   });
 
   test("text typed into another paragraph stays beside an automatic change", async () => {

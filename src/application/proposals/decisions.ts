@@ -5,6 +5,7 @@ import type { AppState, StoreAccess } from "@/application/state";
 import type { AgentStatePort } from "@/domain/agent/state-port";
 import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
 import { mergeChange } from "@/domain/core/text/merge/change";
+import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import { type DocumentEffect, proposalEffectOn } from "@/domain/proposals/documents";
 import type { AgentProposal, AgentProposalReservation } from "@/domain/proposals/proposal";
 import {
@@ -164,11 +165,18 @@ export class ProposalDecisions {
     const isWaiting = () => store.get().saveState !== "saved" && !isOpenDocumentStale(store.get());
     while (isWaiting()) await gate.flushDocument();
     const willConflict =
-      decision !== "discard" &&
-      effect.kind === "write" &&
-      mergeChange(effect.write.beforeContent ?? "", effect.write.finalContent, store.get().document)
-        .collides;
+      decision !== "discard" && effect.kind === "write" && this.willAsk(decision, effect.write);
     if (!willConflict) gate.markOpenDocumentStale(effect.kind === "structure");
+  }
+
+  /** As the storage will see it, which has the saved text. */
+  private willAsk(
+    decision: AgentProposalDecision,
+    { beforeContent, finalContent }: AgentProposalDocumentWrite,
+  ): boolean {
+    const { document } = this.options.store.get();
+    const { collides, replaces } = mergeChange(beforeContent ?? "", finalContent, document);
+    return decision === "retry" ? replaces : collides;
   }
 
   private async attempt(

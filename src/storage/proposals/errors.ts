@@ -1,4 +1,6 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { cutText } from "@/domain/core/text/cut-text";
+import { changesNothing } from "@/domain/proposals/applying/changes-nothing";
 import type { Creation } from "@/domain/proposals/applying/missing-creation";
 import { changedObjectName } from "@/domain/proposals/object-names";
 import type { AgentProposal } from "@/domain/proposals/proposal";
@@ -16,8 +18,8 @@ export class AgentProposalTransactionBusyError extends QuillmereError {
 export class AgentProposalTransactionConflictError extends QuillmereError {
   override readonly name = "AgentProposalTransactionConflictError";
 
-  constructor() {
-    super("busy", "提案基于的作品内容已发生变化，请重新生成或审阅。");
+  constructor(message = "提案基于的作品内容已发生变化，请检查差异后重新确认。") {
+    super("busy", message);
   }
 }
 
@@ -25,9 +27,11 @@ export class AgentProposalTransactionConflictError extends QuillmereError {
 export class ProposalOutdatedError extends AgentProposalTransactionConflictError {
   /** `current` is based on the work of today, so that its card shows the difference from that. */
   constructor(readonly current: AgentProposal) {
-    super();
+    super(changesNothing(current) ? NOTHING_LEFT : undefined);
   }
 }
+
+const NOTHING_LEFT = "它要改的文字已经不在了，重新确认也不会改动作品。不需要时请拒绝它。";
 
 /** A proposal builds on an object that another one has yet to create. */
 export class ProposalCreationWaitsError extends QuillmereError {
@@ -35,6 +39,15 @@ export class ProposalCreationWaitsError extends QuillmereError {
 
   constructor(creation: Creation) {
     super("busy", `请先接受新建${nameOf(creation)}的修改。`);
+  }
+}
+
+/** A proposal changes what another one, which still waits for the author, has yet to write. */
+export class ProposalEarlierWaitsError extends QuillmereError {
+  override readonly name = "ProposalEarlierWaitsError";
+
+  constructor({ summary }: AgentProposal) {
+    super("busy", `这项修改接着另一项写：「${cutText(summary, 40)}」。请先接受或拒绝那一项。`);
   }
 }
 

@@ -28,7 +28,7 @@ import {
 import { smallBook } from "../../../tests/support/works/small-book";
 import { smallNovel } from "../../../tests/support/works/small-novel";
 
-const CONFLICT = "提案基于的作品内容已发生变化，请重新生成或审阅。";
+const CONFLICT = "提案基于的作品内容已发生变化，请检查差异后重新确认。";
 const CHANGED_SINCE = "目标内容在保存后已变化，无法撤销；已保留当前内容。";
 const TYPED = "作者的新稿";
 
@@ -166,6 +166,36 @@ test.each([
   expect(await run.text(target)).toBe("一。\n\n乙。\n\n丙。\n\n四。作者也写。");
   await later.undo(second);
   expect(await run.text(target)).toBe("一。\n\n二。\n\n丙。\n\n四。作者也写。");
+});
+
+test.each([
+  ["a section", bookRun, section(0)],
+  ["a chapter", novelRun, chapterTarget("chapter_6", "body")],
+  ["a volume", novelRun, lastVolume],
+])("a new passage of %s and its correction are accepted in order", async (_what, start, target) => {
+  const run = await start();
+  const original = "风停了。\n\n钟敲了三下。";
+  const passage = `${original}\n\n林晚走上楼梯。灯灭了。`;
+  const corrected = `${original}\n\n林晚慢慢走上楼梯。灯灭了。`;
+  await run.approve(await run.rewrite(target, original));
+  const later = await agentRunOn(run.storage, target.workspaceType, run.projectId, "run_3");
+  const stage = async () => [
+    await later.rewrite(target, passage, original),
+    await later.rewrite(target, corrected, passage),
+  ];
+  const [first = expect.unreachable(), second = expect.unreachable()] = await stage();
+  await expect(later.approve(second)).rejects.toThrow("「改写」。请先接受或拒绝那一项。");
+  await later.approve(first);
+  await later.approve(second);
+  expect(await run.text(target)).toBe(corrected);
+  await later.undo(second);
+  await later.undo(first);
+
+  const [rejected = expect.unreachable(), left = expect.unreachable()] = await stage();
+  await later.reject(rejected);
+  await expect(later.approve(left)).rejects.toThrow("它要改的文字已经不在了");
+  await later.retry(left);
+  expect(await run.text(target)).toBe(original);
 });
 
 test("a plot stage's description that the author has rewritten needs a confirmation", async () => {

@@ -117,14 +117,14 @@ describe.each([
     expect([await text(), (await stored(proposal)).status]).toEqual(["作者的新稿", "conflict"]);
   });
 
-  test("that rewrites another's lines shows what it would replace, in either order", async () => {
+  test("that changes what another has yet to write waits for that one", async () => {
     const first = await staged();
-    const second = await stage(edit("proposal_2", PROPOSED, "第二稿"));
-    await expect(approve(second)).rejects.toThrow("已发生变化");
+    const later = edit("proposal_2", PROPOSED, "第二稿");
+    const second = await stage({ ...later, createdAt: "2030-01-01T00:00:00.000Z" });
+    await expect(approve(second)).rejects.toThrow(`「${first.summary}」。请先接受或拒绝那一项。`);
+    expect((await stored(second)).status).toBe("pending");
     await approve(first);
-    await expect(retry(await stored(second))).rejects.toThrow("已发生变化");
-    expect((await stored(second)).documentWrites[0]?.beforeContent).toBe(PROPOSED);
-    await retry(await stored(second));
+    await approve(await stored(second));
     expect(await text()).toBe("第二稿");
   });
 

@@ -7,11 +7,14 @@ import type {
 } from "@/domain/agent/state-port";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
+import { changesNothing } from "@/domain/proposals/applying/changes-nothing";
+import { earlierChange } from "@/domain/proposals/applying/earlier-change";
 import {
   creationsOf,
   missingCreation,
   strandedProposal,
 } from "@/domain/proposals/applying/missing-creation";
+import type { WorkCandidate } from "@/domain/proposals/candidate";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import {
   type AgentProposal,
@@ -26,6 +29,7 @@ import {
   AgentProposalTransactionConflictError,
   creationGone,
   ProposalCreationWaitsError,
+  ProposalEarlierWaitsError,
   ProposalNeededError,
   ProposalOutdatedError,
 } from "./errors";
@@ -97,7 +101,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
   async approveProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
     const proposal = await this.findProposal(reservation);
     if (proposal.status !== "pending") throw new Error("只有 pending 提案可以批准。");
-    return this.accept(proposal);
+    return this.accept(proposal, false);
   }
 
   async retryProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
@@ -105,7 +109,7 @@ export class AgentStatePortAdapter implements AgentStatePort {
     if (proposal.status !== "conflict" && proposal.status !== "error") {
       throw new Error("只有 conflict 或 error 提案可以重试。");
     }
-    return this.accept(proposal);
+    return this.accept(proposal, true);
   }
 
   async rejectProposal(reservation: AgentProposalReservation): Promise<AgentProposal> {
@@ -199,31 +203,38 @@ export class AgentStatePortAdapter implements AgentStatePort {
     const { proposals } = await this.storage.proposals.select(workspaceType, projectId);
     const others = proposals.filter((one) => one.runId === runId && one.id !== id);
     if (others.length === 0) return;
-    const { books, novels } = this.options;
-    const work = await this.storage.locks.runExclusive(projectId, async () =>
-      workspaceType === "long"
-        ? (await novels.load(projectId)).index
-        : books.loadManifest(workspaceType, projectId),
-    );
+    const work = await this.storedWork(rejected);
     const stranded = strandedProposal(rejected, work, others);
     if (stranded) throw new ProposalNeededError(stranded);
   }
 
-  private async accept(current: AgentProposal): Promise<AgentProposal> {
+  private storedWork({
+    workspaceType,
+    projectId,
+  }: AgentProposal): Promise<WorkCandidate["stored"]> {
+    const { books, novels } = this.options;
+    return this.storage.locks.runExclusive(projectId, async () =>
+      workspaceType === "long"
+        ? (await novels.load(projectId)).index
+        : books.loadManifest(workspaceType, projectId),
+    );
+  }
+
+  private async accept(current: AgentProposal, confirmed: boolean): Promise<AgentProposal> {
     this.approving.add(current.id);
     try {
-      return await this.commit(current);
+      return await this.commit(current, confirmed);
     } finally {
       this.approving.delete(current.id);
     }
   }
 
-  private async commit(current: AgentProposal): Promise<AgentProposal> {
+  private async commit(current: AgentProposal, confirmed: boolean): Promise<AgentProposal> {
     const { transactions, locks } = this.storage;
     const accepting = await this.markAccepting(current);
     try {
       const { proposal } = await transactions.commitPrepared(accepting.projectId, () =>
-        buildApplyIntent(this.options, accepting),
+        buildApplyIntent(this.options, accepting, confirmed),
       );
       return proposal;
     } catch (cause) {
@@ -235,13 +246,19 @@ export class AgentStatePortAdapter implements AgentStatePort {
     }
   }
 
-  /** A target that is missing may only not be there yet, or never have been. */
+  /** What is missing may only not be there yet, or never have been. */
   private async explained(failure: unknown, proposal: AgentProposal): Promise<unknown> {
-    if (!(failure instanceof ProposalTargetChangedError)) return failure;
+    const isOutdated = failure instanceof ProposalOutdatedError;
+    if (!isOutdated && !(failure instanceof ProposalTargetChangedError)) return failure;
     const { workspaceType, projectId, runId } = proposal;
     const ofRun = await this.storage.proposals
       .select(workspaceType, projectId, (one) => one.runId === runId)
       .catch(() => null);
+    if (isOutdated) {
+      const work = ofRun && (await this.storedWork(proposal).catch(() => null));
+      const earlier = work && earlierChange(proposal, failure.current, work, ofRun.proposals);
+      return earlier ? new ProposalEarlierWaitsError(earlier) : failure;
+    }
     const missing = ofRun && missingCreation(proposal, ofRun.proposals);
     if (!missing) return failure;
     const { creation, state } = missing;
@@ -326,7 +343,10 @@ function failureDecision(failure: unknown): ProposalDecision {
   if (failure instanceof ProposalTargetChangedError) {
     return { status: "conflict", statusMessage: failure.message };
   }
-  if (failure instanceof ProposalCreationWaitsError) {
+  if (
+    failure instanceof ProposalCreationWaitsError ||
+    failure instanceof ProposalEarlierWaitsError
+  ) {
     return { status: "pending", statusMessage: null, decidedAt: null };
   }
   if (failure instanceof ProposalOutdatedError) {
@@ -334,7 +354,9 @@ function failureDecision(failure: unknown): ProposalDecision {
       failure.current;
     return {
       status: "conflict",
-      statusMessage: "目标已变化，请检查新差异后重试。",
+      statusMessage: changesNothing(failure.current)
+        ? failure.message
+        : "目标已变化，请检查新差异后重试。",
       baseRevisions,
       documentWrites,
       ...(bookOperationBatch && { bookOperationBatch }),

@@ -1,6 +1,7 @@
 import type { ContentRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
 import { mergeChange } from "@/domain/core/text/merge/change";
+import type { Collision } from "@/domain/core/text/merge/collision";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import { agentProposalDocumentId } from "@/domain/proposals/documents";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
@@ -13,10 +14,8 @@ export interface CurrentText {
   readonly revision: ContentRevision;
 }
 
-export interface CurrentWrite<Write> {
+export interface CurrentWrite<Write> extends Collision {
   readonly write: Write;
-  /** The author has to see the difference before it is written. */
-  readonly collides: boolean;
 }
 
 /** A write as it applies to a text that has changed since the proposal was staged. */
@@ -35,6 +34,7 @@ export function currentWrite<
       finalContent: clears ? finalContent : merged.text,
     },
     collides: clears || merged.collides,
+    replaces: clears || merged.replaces,
   };
 }
 

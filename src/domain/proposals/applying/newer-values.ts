@@ -1,6 +1,7 @@
 import { titledBookObjects } from "@/domain/books/objects";
 import { byId } from "@/domain/core/lists/by-id";
 import { mergeChange } from "@/domain/core/text/merge/change";
+import { anyCollision, type Collision } from "@/domain/core/text/merge/collision";
 import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 import { findLongObject, withLongObjectValues } from "@/domain/novels/index-records/objects";
 import {
@@ -11,12 +12,10 @@ import type { LongWorkspaceOperationBatch } from "@/domain/proposals/batches/ope
 import type { BookWorkspaceOperationBatch } from "@/domain/proposals/book-batch";
 
 // Re-basing lets the proposal's values win in the manifest or the index. Here they meet those that the
-// author has changed since: texts are merged by their lines, and a title or the like is a collision.
+// author has changed since: texts are merged sentence by sentence, and a title or the like is a collision.
 
-interface MergedValues<Batch> {
+interface MergedValues<Batch> extends Collision {
   readonly batch: Batch;
-  /** Whether the author has to see what would be replaced. */
-  readonly collides: boolean;
 }
 
 /** Merges a stored batch's values with those of today, which `batch` is based on. */
@@ -37,7 +36,7 @@ export function mergeNewerBookValues(
   );
   return {
     batch: { ...batch, resultManifest: { ...batch.resultManifest, plotStages } },
-    collides: [...merges.values()].some(({ collides }) => collides),
+    ...anyCollision([...merges.values()]),
   };
 }
 
@@ -47,7 +46,7 @@ export function mergeNewerLongValues(
   batch: LongWorkspaceOperationBatch,
 ): MergedValues<LongWorkspaceOperationBatch> {
   const { base, result } = longProposalIndexViews(stored);
-  let collides = false;
+  const collisions: Collision[] = [];
   let { resultIndex } = batch;
   for (const operation of batch.operations) {
     if (operation.kind !== "edit") continue;
@@ -59,9 +58,9 @@ export function mergeNewerLongValues(
       findLongObject(batch.baseIndex, kind, id),
     );
     resultIndex = withLongObjectValues(resultIndex, kind, id, merged.values);
-    collides ||= merged.collides;
+    collisions.push(merged);
   }
-  return { batch: { ...batch, resultIndex }, collides };
+  return { batch: { ...batch, resultIndex }, ...anyCollision(collisions) };
 }
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -80,7 +79,7 @@ const TEXT_FIELDS: ReadonlySet<string> = new Set([
 /** The values of one object that both sides have changed. Numbers are orders, which have been merged. */
 function mergeValues(before: Fields = {}, after: Fields = {}, now: Fields = {}) {
   const values: Record<string, string> = {};
-  let collides = false;
+  const collisions: Collision[] = [];
   for (const [field, wanted] of Object.entries(after)) {
     // Older novels lack some texts, which read as empty.
     const [planned = "", newer = ""] = [before[field], now[field]];
@@ -89,9 +88,9 @@ function mergeValues(before: Fields = {}, after: Fields = {}, now: Fields = {}) 
     if (new Set([planned, wanted, newer]).size < 3 || field === "updatedAt") continue;
     const merged = TEXT_FIELDS.has(field)
       ? mergeChange(planned, wanted, newer)
-      : { text: wanted, collides: true };
+      : { text: wanted, collides: true, replaces: true };
     values[field] = merged.text;
-    collides ||= merged.collides;
+    collisions.push(merged);
   }
-  return { values, collides };
+  return { values, ...anyCollision(collisions) };
 }

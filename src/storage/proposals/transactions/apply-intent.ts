@@ -1,6 +1,7 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
+import { anyCollision, type Collision } from "@/domain/core/text/merge/collision";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { bookFilePlan, longFilePlan } from "@/domain/proposals/applying/file-plan";
 import {
@@ -55,10 +56,11 @@ import { workFilePath } from "./work-files";
 export async function buildApplyIntent(
   options: IntentBuilderOptions,
   accepting: AgentProposal,
+  confirmed: boolean,
 ): Promise<PreparedProposal> {
   if (accepting.status !== "accepting") throw new Error("只有 accepting 提案可以构建写回事务。");
   const planWorkspace = accepting.workspaceType === "long" ? longWorkspacePlan : bookWorkspacePlan;
-  const { proposal, ...changes } = await planWorkspace(options, accepting);
+  const { proposal, ...changes } = await planWorkspace(options, accepting, confirmed);
   const undoSnapshot = await captureProposalUndo(options, proposal, changes);
   const decidedAt = options.now();
   const applied = parse(agentProposalSchema, {
@@ -82,6 +84,7 @@ interface WorkspacePlan extends FileChanges {
 async function bookWorkspacePlan(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
+  confirmed: boolean,
 ): Promise<WorkspacePlan> {
   const { projectId, bookOperationBatch: stored } = proposal;
   if (!stored) throw new Error("当前短篇或剧本提案缺少可自包含重放的结构批次。");
@@ -92,7 +95,7 @@ async function bookWorkspacePlan(
   const files = await currentFiles(options, proposal, bookFilePlan(structure));
   const batch = { ...values.batch, documentWrites: files.documentWrites };
   const current = withCurrentTexts({ ...proposal, bookOperationBatch: batch }, files);
-  if (values.collides || files.collides) throw new ProposalOutdatedError(current);
+  if (mustAsk([values, files], confirmed)) throw new ProposalOutdatedError(current);
 
   const text = serializeJson(batch.resultManifest);
   const manifestWrite = await replacingWrite(options, proposal, PROJECT_MANIFEST_FILE, text);
@@ -103,9 +106,16 @@ async function bookWorkspacePlan(
   };
 }
 
+/** Once the author has confirmed a collision, what was typed on beside the change is none. */
+function mustAsk(collisions: readonly Collision[], confirmed: boolean): boolean {
+  const { collides, replaces } = anyCollision(collisions);
+  return confirmed ? replaces : collides;
+}
+
 async function longWorkspacePlan(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
+  confirmed: boolean,
 ): Promise<WorkspacePlan> {
   const { projectId, longOperationBatch: stored } = proposal;
   if (!stored) throw new Error("当前长篇提案缺少可自包含重放的结构批次。");
@@ -115,12 +125,14 @@ async function longWorkspacePlan(
   const values = mergeNewerLongValues(stored, structure);
   const files = await currentFiles(options, proposal, longFilePlan(structure));
   const batch = withLongDocumentWrites(values.batch, files.documentWrites);
-  const collides = values.collides || files.collides;
+  const isOutdated = mustAsk([values, files], confirmed);
   // A proposal that waits on needs the neighbours by which a later acceptance finds its place.
-  const neighbours = collides ? longOrderContext(batch.baseIndex, batch.resultIndex, 0) : undefined;
+  const neighbours = isOutdated
+    ? longOrderContext(batch.baseIndex, batch.resultIndex, 0)
+    : undefined;
   const longOperationBatch = durableLongOperationBatch(batch, neighbours);
   const current = withCurrentTexts({ ...proposal, longOperationBatch }, files);
-  if (collides) throw new ProposalOutdatedError(current);
+  if (isOutdated) throw new ProposalOutdatedError(current);
 
   const novel = await novelRecordWrites(options, proposal, manifest, batch.resultIndex);
   return {

@@ -1,4 +1,5 @@
 import type { AgentBaseRevision, AgentRevision, ContentRevision } from "@/domain/agent/revisions";
+import { anyCollision, type Collision, NO_COLLISION } from "@/domain/core/text/merge/collision";
 import {
   type CurrentWrite,
   currentWrite,
@@ -18,14 +19,12 @@ import { assertFileCountFits, fileWrite, type IntentBuilderOptions } from "./int
 import { type Work, workFilePath } from "./work-files";
 
 /** What a proposal does to the files as they are now. */
-export interface CurrentFiles<Write> {
+export interface CurrentFiles<Write> extends Collision {
   readonly fileWrites: readonly IntentFileWrite[];
   readonly fileDeletes: readonly IntentFileDelete[];
   readonly documentWrites: readonly Write[];
   /** Of texts that the author has typed since the proposal was staged. */
   readonly newerRemovals: readonly NewerRemoval[];
-  /** Whether the author has to see the difference before anything is written. */
-  readonly collides: boolean;
 }
 
 interface NewerRemoval {
@@ -55,7 +54,7 @@ export async function currentFiles<Write extends AgentProposalDocumentWrite>(
     fileDeletes: removed.flatMap(({ file }) => file ?? []),
     documentWrites: written.map(({ write }) => write),
     newerRemovals,
-    collides: newerRemovals.length > 0 || written.some(({ collides }) => collides),
+    ...anyCollision([...written, ...newerRemovals.map(() => ({ collides: true, replaces: true }))]),
   };
 }
 
@@ -65,12 +64,12 @@ async function currentDocument<Write extends AgentProposalDocumentWrite>(
   { path, write }: PlannedDocument<Write>,
 ): Promise<CurrentWrite<Write> & { readonly file: IntentFileWrite }> {
   if (write.baseRevision === null) {
-    return { write, collides: false, file: fileWrite(path, null, write.finalContent) };
+    return { write, ...NO_COLLISION, file: fileWrite(path, null, write.finalContent) };
   }
   const revision = await options.revisions.ofFile(work, path);
   const isUnchanged = revision === null || revision.value === write.baseRevision.value;
   const current = isUnchanged
-    ? { write, collides: false }
+    ? { write, ...NO_COLLISION }
     : currentWrite(write, await textOf(options, work, path, revision));
   return { ...current, file: fileWrite(path, revision, current.write.finalContent) };
 }
