@@ -45,7 +45,12 @@ export function useModelCommands() {
     },
 
     async deleteModel({ id, label }: CustomModelConfig) {
-      if (await confirmDeletion("删除这个模型？", `“${label}”的配置和 API Key 都会删除。`)) {
+      if (
+        await confirmDeletion(
+          "删除这个模型？",
+          `“${label}”的配置和 API Key 会从模型列表中删除。同步过的 Key 仍以明文留在网盘里；要让它失效，请在服务商处删除该 Key。`,
+        )
+      ) {
         report(await currentState().deleteModel(id), "模型已删除。");
       }
     },

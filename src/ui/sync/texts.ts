@@ -9,4 +9,4 @@ export function failureText(failure: unknown, fallback: string): string {
 
 /** Stands where the author decides what goes to the storage. */
 export const READABLE_STORAGE_NOTE =
-  "作品和对话以明文保存在网盘里，能打开这个网盘的人都能读到，请只使用自己的网盘。";
+  "作品、对话和模型的 API Key 以明文保存在网盘里，能打开这个网盘的人都能读到，请只使用自己的网盘。";
