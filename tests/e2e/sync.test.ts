@@ -28,6 +28,7 @@ const camera = fakeCameraForTests();
 const browser = browserForTests(camera.chromiumArgs);
 
 const WORK = "雨夜来客";
+const MOVED = "https://moved.example";
 const UPLOADED = "成功：已上传 1 项，已下载 0 项";
 const DOWNLOADED = "成功：已上传 0 项，已下载 1 项";
 
@@ -329,7 +330,7 @@ async function moveModel(device: Device): Promise<void> {
   await page.goto(new URL("/settings/model", app).href);
   await device.press("DeepSeek，1 个模型");
   await device.press("编辑模型 主力");
-  await field(page, "API 地址").fill("https://moved.example");
+  await field(page, "API 地址").fill(MOVED);
   await field(page, "API Key").fill("sk-moved");
   await device.press("应用到配置", "成功：模型配置已安全保存。");
   await page.goto(app);
@@ -341,13 +342,12 @@ async function initialize(b: Device): Promise<void> {
   await b.onScreen(async () => {
     await b.press("初始化本机");
     await b.press("下载并预览远端数据");
-    await expectText(b.page, /“主力”在远端的接口地址：http/);
     await b.press("清除本机数据并初始化");
     await expectAccessible(b.page);
     await b.press("取消");
     await expectAccessible(b.page);
     await b.press("清除本机数据并初始化");
-    await b.press("清除并初始化", /^成功：本机已初始化，已与“书房”本次上传的 2 项内容一致/);
+    await b.press("清除并初始化", /^成功：本机已初始化，已与“书房”本次上传的 1 项内容一致/);
   });
   await b.page.reload();
   await showPage(b.page, "写作");
@@ -355,4 +355,8 @@ async function initialize(b: Device): Promise<void> {
   await b.press("打开导航");
   await b.page.getByTestId("drawer-works").getByText(WORK).first().waitFor();
   expect(await b.page.getByText("只在手机").count()).toBe(0);
+  await b.page.goto(new URL("/settings/model", b.page.url()).href);
+  await b.press("DeepSeek，1 个模型");
+  await b.press("编辑模型 主力");
+  expect(await field(b.page, "API 地址").inputValue()).toBe(MOVED); // as it was changed here
 }

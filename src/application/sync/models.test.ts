@@ -4,7 +4,7 @@ import { movedModelAddresses } from "@/domain/sync/models/moves";
 import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
 import { apiKeySecureStoreKey } from "@/storage/models/key-store";
 import { doneValue } from "../../../tests/support/apps/outcome";
-import { type CallFault, NO_FAULTS } from "../../../tests/support/disk/faulty-device";
+import { type CallFault, FULL_DISK, NO_FAULTS } from "../../../tests/support/disk/faulty-device";
 import { modelConfig } from "../../../tests/support/models/configs";
 import { type SyncApp, startSyncApps } from "../../../tests/support/sync/apps";
 
@@ -80,6 +80,34 @@ test("an initialisation names the models that it leads to another address, and k
 
   await b.initializeFrom(a);
   expect(addressAndKey(b)).toEqual([NEW, undefined]);
+});
+
+test("an initialisation keeps a key that was renewed here, also when it fails", async () => {
+  const { a, b } = await startSyncApps();
+  await a.write("short", "雨夜", "雨。");
+  const saveKey = async (app: SyncApp, id: string, key: string) =>
+    doneValue(await app.state.saveModel(modelConfig(id, { baseUrl: OLD }), key));
+  const keysOf = ({ device }: SyncApp) =>
+    ["here", "there", "both"].map((id) => device.disk.secrets.get(apiKeySecureStoreKey(id)));
+  for (const id of ["here", "there", "both"]) await saveKey(a, id, "sk-old");
+  for (const app of [a, b]) await app.sync();
+  for (const id of ["there", "both"]) await saveKey(a, id, "sk-a");
+  await a.sync();
+  const { token } = await b.previewOf(a);
+  for (const id of ["here", "both"]) await saveKey(b, id, "sk-b"); // while the preview is open
+
+  b.device.faults = (call) => (call.path.includes("model.json") ? undefined : FULL_DISK(call));
+  await expect(b.request({ operation: "initialize", token })).rejects.toThrow();
+  b.device.faults = NO_FAULTS;
+  const [here, , both] = keysOf(b);
+  expect([here, both]).toEqual(["sk-b", "sk-b"]);
+  await b.initializeFrom(a);
+  expect(keysOf(b)).toEqual(["sk-b", "sk-a", "sk-b"]);
+
+  // The next sync uploads the one, and asks about the other.
+  expect((await b.sync()).issues).toMatchObject([{ key: "model-config:both", reason: "conflict" }]);
+  await a.sync();
+  expect(keysOf(a)).toEqual(["sk-b", "sk-a", "sk-a"]);
 });
 
 describe("a device that has lost", () => {

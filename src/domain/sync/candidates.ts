@@ -84,7 +84,9 @@ export function newestOf<Version extends { readonly revision: SyncRevision }>(
 }
 
 /** Whether the devices have published the item's deletion, and nothing that is newer. */
-export function isDeletionPublished(candidates: readonly SyncCandidate[]): boolean {
+export function isDeletionPublished(
+  candidates: readonly Pick<SyncCandidate, "revision">[],
+): boolean {
   const newest = newestOf(candidates);
   return newest.length > 0 && newest.every(({ revision }) => revision.files === null);
 }

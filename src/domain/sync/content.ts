@@ -31,6 +31,11 @@ function sameFiles({ files: a }: SyncItem, { files: b }: SyncItem): boolean {
   return differing.every(isJsonFile) && differing.every((path) => sameJson(a[path], b[path]));
 }
 
+/** Whether two versions of one file are equal apart from the bookkeeping in JSON. */
+export function sameFileContent(path: string, a: string | undefined, b: string | undefined) {
+  return a === b || (isJsonFile(path) && sameJson(a, b));
+}
+
 function sameJson(a: string | undefined, b: string | undefined): boolean {
   if (a === undefined || b === undefined) return false;
   try {

@@ -51,6 +51,11 @@ export const syncIssueSchema = v.strictObject({
 });
 export type SyncIssue = RecordOf<typeof syncIssueSchema>;
 
+/** Whether the author settles the issue by taking one side. The others have advice instead. */
+export function asksForSide({ reason }: Pick<SyncIssue, "reason">): boolean {
+  return reason === "conflict" || reason === "delete";
+}
+
 /** An issue without a token; what isn't given is empty. */
 export function syncIssue(
   fields: Pick<SyncIssue, "key" | "title" | "reason" | "message"> & Partial<SyncIssue>,

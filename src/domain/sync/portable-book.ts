@@ -2,9 +2,10 @@ import * as v from "valibot";
 import { MAX_BOOK_CHARACTER_DOCUMENTS, MAX_BOOK_PLOT_STAGES } from "@/domain/books/manifest";
 import { MATERIAL_KINDS, SKILL_KINDS } from "@/domain/catalog/kinds";
 import { digestSchema, textSchema, wholeNumberSchema } from "@/domain/core/field-schemas";
+import { isRecord } from "@/domain/core/is-record";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import { type RecordOf, rules } from "@/domain/core/schema";
-import { syncPathSchema, syncTimeSchema } from "./item";
+import { type SyncItem, syncPathSchema, syncTimeSchema } from "./item";
 
 /** The id that the characters' text, or the overview of their list, has on every device. */
 export const CHARACTER_DESIGN_ID = "character_design";
@@ -129,6 +130,12 @@ export const portableBookSchema = v.pipe(
   }),
 );
 export type PortableBook = RecordOf<typeof portableBookSchema>;
+
+/** By which two books are told apart that have one id. */
+export function bookCreationTime({ files }: SyncItem): unknown {
+  const manifest: unknown = JSON.parse(files["quillmere.json"] ?? "null");
+  return isRecord(manifest) ? manifest.createdAt : undefined;
+}
 
 function hasSoundReferences({
   documents,

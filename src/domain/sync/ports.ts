@@ -2,7 +2,6 @@
 import type { TextEnd } from "@/domain/core/text/damaged-text";
 import type { SyncItem } from "./item";
 import type { SyncMetadata } from "./metadata";
-import type { MovedModel } from "./status";
 
 /** The works, libraries, groups and models of this device, as sync items. */
 export interface SyncWorkspace {
@@ -14,6 +13,8 @@ export interface SyncWorkspace {
   validate(item: SyncItem): Promise<void>;
   /** Writes `next`, or removes the item for null. Refuses unless it still has `expected`'s content. */
   apply(key: string, expected: SyncItem | null, next: SyncItem | null): Promise<void>;
+  /** Gives a work that was made here another id, so that another device's can stand beside it. */
+  separate(key: string): Promise<void>;
   readonly initialization: SyncInitialization;
 }
 
@@ -49,9 +50,10 @@ export interface SyncInventoryIssue {
 
 export interface SyncInitialization {
   inspect(): Promise<{ readonly fingerprint: string; readonly itemCount: number }>;
-  /** This device's models that these items would lead to another address. */
-  movedModels?(items: readonly SyncItem[]): Promise<readonly MovedModel[]>;
-  /** Replaces the workspace and the metadata, all or nothing, unless the fingerprint has changed. */
+  /**
+   * Replaces the works, libraries and groups together with the metadata, all or nothing, unless the
+   * fingerprint has changed. Of the models, it writes those among the items, and leaves the others.
+   */
   replace(
     items: readonly SyncItem[],
     metadata: SyncMetadata,

@@ -53,7 +53,7 @@ describe("initialising from another device", () => {
   });
 
   it.each<[string, Change]>([
-    [REFUSALS.unmerged, ({ b }) => b.sync("upload")],
+    [`${REFUSALS.unmerged}来源设备缺少“本机的”的最新版本`, ({ b }) => b.sync("upload")],
     [
       REFUSALS.emptySource,
       async ({ a }) => {

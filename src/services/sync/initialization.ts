@@ -1,11 +1,13 @@
 // Replacing all of this device's works with what another device uploaded. Nothing is merged.
+import { QuillmereError } from "@/domain/core/app-error";
 import { syncEqual } from "@/domain/sync/canonical-json";
 import { clockIncludes, mergeSyncClocks } from "@/domain/sync/clock";
 import { syncDependencies } from "@/domain/sync/dependencies";
 import { distinctlyNamedDevices } from "@/domain/sync/device-names";
 import { checkCancelled, INITIALIZATION_REFUSALS as REFUSALS } from "@/domain/sync/errors";
-import type { SyncItem } from "@/domain/sync/item";
+import { type SyncItem, syncKey } from "@/domain/sync/item";
 import type { SyncBaseline, SyncMetadata } from "@/domain/sync/metadata";
+import { modelsChangedHere, movedModels } from "@/domain/sync/models/moves";
 import type { SyncCommit, SyncDeviceCommit, SyncRevision } from "@/domain/sync/remote-records";
 import type { SyncInitializationPreview } from "@/domain/sync/status";
 import {
@@ -20,11 +22,15 @@ import type { SyncRemote } from "./remote";
 
 const PREVIEW_LIFETIME_MS = 600_000;
 
+interface SourceContents {
+  readonly items: readonly SyncItem[];
+  readonly baselines: SyncMetadata["baselines"];
+}
+
 /** Everything downloaded and verified, and the state of both sides that the author saw. */
 export interface PreparedSyncInitialization {
   readonly preview: SyncInitializationPreview;
-  readonly items: readonly SyncItem[];
-  readonly baselines: SyncMetadata["baselines"];
+  readonly downloaded: SourceContents;
   readonly devices: readonly SyncDeviceCommit[];
   readonly localFingerprint: string;
   readonly metadataFingerprint: ReturnType<typeof metadataFingerprint>;
@@ -51,7 +57,9 @@ export async function prepareSyncInitialization(
   checkSource(source, devices);
 
   const { items, baselines } = await download(options, state, remote, source.commit);
-  const moved = await movedModels(options, items);
+  const published = { ...deletionsUnknownTo(source.commit, devices), ...baselines };
+  const downloaded = { items, baselines: published };
+  const replacement = await withoutOwnModelChanges(options, metadata, downloaded);
   checkCancelled(signal);
   const preview = {
     token: runtime.id(),
@@ -59,18 +67,17 @@ export async function prepareSyncInitialization(
     deviceName: source.commit.deviceName,
     remoteUpdatedAt: source.commit.createdAt,
     remoteHash: source.hash,
-    itemCount: items.length,
-    fileCount: items.reduce((count, { files }) => count + Object.keys(files).length, 0),
+    itemCount: replacement.items.length,
+    fileCount: replacement.items.reduce((count, { files }) => count + Object.keys(files).length, 0),
     localItemCount: local.itemCount,
-    ...(moved.length > 0 && { movedModels: moved }),
+    ...(replacement.moved.length > 0 && { movedModels: replacement.moved }),
     expiresAt: new Date(Date.parse(runtime.now()) + PREVIEW_LIFETIME_MS).toISOString(),
   };
   const title = "远端数据已下载并校验，请确认后初始化本机";
   state.progress = { phase: "idle", completed: items.length, total: items.length, title };
   return {
     preview,
-    items,
-    baselines: { ...deletionsUnknownTo(source.commit, devices), ...baselines },
+    downloaded,
     devices,
     localFingerprint: local.fingerprint,
     metadataFingerprint: metadataFingerprint(metadata),
@@ -87,13 +94,14 @@ export async function applySyncInitialization(
 ): Promise<void> {
   const { runtime } = options;
   if (prepared?.preview.token !== token) throw new Error(REFUSALS.expired);
-  const { preview, items, baselines } = prepared;
+  const { preview, downloaded } = prepared;
   if (Date.parse(runtime.now()) >= Date.parse(preview.expiresAt)) throw new Error(REFUSALS.expired);
   const metadata = await loadSyncMetadata(options);
   if (!syncEqual(metadataFingerprint(metadata), prepared.metadataFingerprint)) {
     throw new Error(REFUSALS.localChanged);
   }
-  if (!syncEqual(await movedModels(options, items), preview.movedModels ?? [])) {
+  const { items, baselines, moved } = await withoutOwnModelChanges(options, metadata, downloaded);
+  if (!syncEqual(moved, preview.movedModels ?? [])) {
     throw new Error(REFUSALS.localChanged);
   }
 
@@ -137,8 +145,24 @@ export async function applySyncInitialization(
   state.progress = { phase: "complete", completed: total, total, title };
 }
 
-async function movedModels({ workspace }: SyncEngineOptions, items: readonly SyncItem[]) {
-  return (await workspace.initialization.movedModels?.(items)) ?? [];
+/** What replaces this device's data. The next sync compares the models that stay, as any other. */
+async function withoutOwnModelChanges(
+  { workspace }: SyncEngineOptions,
+  { baselines: synced }: SyncMetadata,
+  { items, baselines }: SourceContents,
+) {
+  const inventory = await workspace.list();
+  const kept = modelsChangedHere(inventory, synced, items);
+  const replaced = items.filter((item) => !kept.has(syncKey(item)));
+  const isKept = ([key]: readonly [string, SyncBaseline]) => kept.has(key);
+  return {
+    items: replaced,
+    baselines: Object.fromEntries([
+      ...Object.entries(baselines).filter((entry) => !isKept(entry)),
+      ...Object.entries(synced).filter(isKept),
+    ]),
+    moved: movedModels(inventory.items, replaced),
+  };
 }
 
 /** Refuses a source that lacks a version which any device has published. */
@@ -150,9 +174,12 @@ function checkSource(source: SyncDeviceCommit, devices: readonly SyncDeviceCommi
     if (!syncEqual(held.clock, revision.clock)) return true;
     return syncEqual(fileHashes(held), fileHashes(revision));
   };
-  if (!devices.every(({ commit }) => Object.entries(commit.items).every(isHeld))) {
-    throw new Error(REFUSALS.unmerged);
-  }
+  const published = devices.flatMap(({ commit }) => Object.entries(commit.items));
+  const missing = published.find((entry) => !isHeld(entry));
+  if (!missing) return;
+  const [, { title }] = missing;
+  const advice = `来源设备缺少“${title}”的最新版本；如果它在那里暂停了同步，请先在“同步范围”中打开它。`;
+  throw new QuillmereError("configuration", REFUSALS.unmerged + advice);
 }
 
 async function download(

@@ -343,6 +343,69 @@ describe("a conflict", () => {
   });
 });
 
+describe("an answer", () => {
+  type Change = (devices: { a: SyncDevice; b: SyncDevice }) => unknown;
+
+  it.each<[string, "remote" | "local", Change]>([
+    ["the work has been deleted there", "remote", ({ a }) => a.items.delete(STORY)],
+    ["another text has been deleted there", "remote", ({ a }) => a.write(STORY, "2.md", null)],
+    ["the text has changed further here", "remote", ({ b }) => b.write(STORY, "1.md", "乙改定")],
+    ["the text has changed further there", "local", ({ a }) => a.write(STORY, "1.md", "甲改定")],
+  ])("is asked for again when %s since its card", async (_, side, change) => {
+    const { a, b } = await inConflict(STORY);
+    change({ a, b });
+    await a.sync();
+    const before = [b.items.get(STORY), a.items.get(STORY)];
+    await b.service.check();
+    const { issues } = await b.adopt(side, STORY);
+    expect(issues).toMatchObject([{ key: STORY, message: expect.stringContaining("再选一次") }]);
+    await a.sync();
+    expect([b.items.get(STORY), a.items.get(STORY)]).toEqual(before);
+
+    expect((await b.adopt(side, STORY)).issues).toEqual([]);
+    await a.sync();
+    expect(a.items.get(STORY)).toEqual(b.items.get(STORY));
+    expect(b.read(STORY, "1.md")).toBe(before[side === "remote" ? 1 : 0]?.files["1.md"]);
+  });
+
+  it("holds when only other texts have changed since", async () => {
+    const { a, b } = await inConflict(STORY);
+    a.write(STORY, "2.md", "甲的尾声");
+    b.write(STORY, "3.md", "乙的番外");
+    await a.sync();
+    expect((await b.adopt("remote", STORY)).issues).toEqual([]);
+    const files = { "1.md": "甲写的", "2.md": "甲的尾声", "3.md": "乙的番外" };
+    expect(b.items.get(STORY)?.files).toMatchObject(files);
+  });
+
+  it("for an edit that was shown without a card deletes nothing", async () => {
+    const { a, b } = await syncedDevices(story);
+    for (const device of [a, b]) device.write(STORY, "1.md", device.name);
+    await a.sync();
+    await b.service.check();
+    a.items.delete(STORY);
+    await a.sync();
+    expect((await b.adopt("remote", STORY)).issues).toMatchObject([{ key: STORY }]);
+    expect(b.read(STORY, "1.md")).toBe("乙");
+  });
+
+  it.each(["remote", "local"] as const)(
+    "for the %s side uploads what nobody else has changed",
+    async (side) => {
+      const { storage, a, b } = await syncedDevices(story);
+      b.write(STORY, "1.md", "乙写的");
+      storage.before = ({ method }) => {
+        if (method === "put") throw new Error(OFFLINE);
+      };
+      await b.sync().catch(() => {});
+      storage.before = () => {};
+      expect((await b.adopt(side, STORY)).issues).toEqual([]);
+      await a.sync();
+      for (const device of [a, b]) expect(device.read(STORY, "1.md")).toBe("乙写的");
+    },
+  );
+});
+
 describe("a deletion", () => {
   it.each([
     ["a work", (a: SyncDevice) => a.items.delete(STORY), ["1.md", "2.md", "quillmere.json"]],
@@ -396,6 +459,30 @@ describe("a deletion", () => {
     expect((await third.sync()).issues).toMatchObject([{ reason: "delete", paths: ["2.md"] }]);
     expect((await third.adopt("remote", STORY)).issues).toEqual([]);
     expect(third.items.get(STORY)?.files).toEqual({ "quillmere.json": "{}", "1.md": "乙写的" });
+  });
+
+  it("is turned down by the local side, which keeps what a third device has written", async () => {
+    const { storage, a, b } = await syncedDevices(story);
+    const third = await new SyncDevice("丙", storage).join();
+    await third.sync();
+    a.items.delete(STORY);
+    b.write(STORY, "1.md", "乙写的");
+    storage.before = async ({ method }) => {
+      if (method !== "put") return;
+      storage.before = () => {};
+      await a.sync();
+    };
+    await b.sync();
+    third.write(STORY, "2.md", "丙的尾声");
+    expect((await third.sync()).issues).toMatchObject([{ key: STORY }]);
+    expect((await third.adopt("local", STORY)).issues).toEqual([]);
+    for (const device of [a, b]) expect((await device.sync()).issues).toEqual([]);
+    for (const device of [a, b, third]) {
+      expect(device.items.get(STORY)?.files).toMatchObject({
+        "1.md": "乙写的",
+        "2.md": "丙的尾声",
+      });
+    }
   });
 
   it("collides with a change on the other device, whichever syncs first", async () => {

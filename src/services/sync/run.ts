@@ -1,3 +1,4 @@
+import { answeredCard, costsUnseenText } from "@/domain/sync/answers";
 import {
   indexSyncCandidates,
   isBaselinePublished,
@@ -19,7 +20,7 @@ import {
 import { distinctlyNamedDevices } from "@/domain/sync/device-names";
 import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/domain/sync/errors";
 import { hasTextOfItsOwn } from "@/domain/sync/history";
-import { isWorkKey, type SyncItem } from "@/domain/sync/item";
+import { isWorkKey, type SyncItem, syncKey } from "@/domain/sync/item";
 import { checkedSyncItem } from "@/domain/sync/item-checks";
 import { ITEM_CONFLICT } from "@/domain/sync/merge/item";
 import {
@@ -38,11 +39,13 @@ import {
   syncItemDirection,
   titleOf,
 } from "@/domain/sync/plan";
+import { bookCreationTime } from "@/domain/sync/portable-book";
 import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
 import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
 import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
 import { resolveSyncVersion } from "@/domain/sync/versions";
+import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { pauseAfterMany } from "@/storage/files/slices";
 import {
   connectedSyncRemote,
@@ -96,6 +99,10 @@ export async function runSync(
   }
 }
 
+const CHANGED_SINCE_SHOWN = "在你选择之前内容又有变化，请核对后再选一次。";
+
+const FIRST_WORK_KEY = syncKey({ kind: "book", id: LEGACY_PROJECT_ID });
+
 const STEPS = { reading: "读取变化", uploading: "上传到远端", downloading: "下载到本机" } as const;
 
 /** One item key, with all that is known of it before anything is downloaded. */
@@ -130,13 +137,17 @@ class SyncRun {
   private damageReporters: readonly SyncCommit[] = [];
   private textNotes: SyncInventory["textNotes"];
   private hasFailure = false;
+  private metadata: SyncMetadata;
 
   constructor(
     private readonly options: SyncEngineOptions,
     private readonly state: SyncRunState,
     private readonly request: SyncRunRequest,
-    private metadata: SyncMetadata,
-  ) {}
+    /** As it was when the author began the run. */
+    private readonly shown: SyncMetadata,
+  ) {
+    this.metadata = shown;
+  }
 
   async perform(): Promise<readonly SyncWork[]> {
     const { options, state, request } = this;
@@ -176,6 +187,10 @@ class SyncRun {
     const unreadable = inventory.issues.map(({ key }) => key);
     const withheld = new Set([...excludedKeys, ...unreadable]);
     const sides = { remote, spaceId, locals, index, withheld };
+    if (await this.separateFirstWorks(subjects, sides)) {
+      state.issues = [];
+      return this.perform();
+    }
     await this.settleAll(subjects, sides);
     const { metadata, accepted, damagedDevices } = this;
     const { issues } = state;
@@ -194,7 +209,12 @@ class SyncRun {
     });
     await options.packs.retain(packsStillNeeded(subjects, this.metadata)).catch(withoutCache);
     this.reportEnd();
-    const works = [...locals].filter(([key]) => isWorkKey(key) && !this.removedKeys.has(key));
+    const received = [...accepted].flatMap(([key, { item }]) =>
+      item ? [[key, item] as const] : [],
+    );
+    const works = [...new Map([...locals, ...received])].filter(
+      ([key]) => isWorkKey(key) && !this.removedKeys.has(key),
+    );
     return works.map(([key, { title }]) => ({ key, title }));
   }
 
@@ -282,6 +302,21 @@ class SyncRun {
     this.report("partial", "确认首次同步内容");
   }
 
+  /**
+   * The first text on a blank app becomes a work with the same id on every device. Two such works are
+   * told apart by the time at which they were made.
+   */
+  private async separateFirstWorks(subjects: readonly Subject[], { remote, spaceId }: Sides) {
+    const { key, local, baseline, candidates } =
+      subjects.find((subject) => subject.key === FIRST_WORK_KEY) ?? {};
+    if (!key || !local || baseline || !candidates?.length) return false;
+    const read = await readSyncCandidates(remote, candidates, spaceId, key, this.request.signal);
+    const others = read.candidates.flatMap(({ item }) => (item ? [bookCreationTime(item)] : []));
+    if (others.length === 0 || others.includes(bookCreationTime(local))) return false;
+    await this.options.workspace.separate(key);
+    return true;
+  }
+
   private async settleAll(subjects: readonly Subject[], sides: Sides): Promise<void> {
     this.counts.total = subjects.filter(
       ({ key, direction }) => this.isRequested(key) && !direction.skip && hasChanged(direction),
@@ -365,18 +400,21 @@ class SyncRun {
     const isReplaced = adoption?.side === "local" && local !== null;
     if (damaged && !isReplaced) return this.addIssues(damagedIssue(key, damaged, local));
 
+    // To keep the local version is to turn down every deletion, and nothing else.
+    const keepsLocal = adoption?.side === "local" && local !== null;
+    const turnedDown = keepsLocal ? read.candidates.filter(({ item }) => item === null) : [];
     const planned = await planSyncItem({
       key,
       local,
       baseline,
-      candidates: read.candidates,
+      candidates: read.candidates.filter((candidate) => !turnedDown.includes(candidate)),
       ancestors: metadata.ancestors[key] ?? [],
       resolutions,
       hash: (text) => remote.hashOf(text),
       isValid: (item) => this.isValid(item),
     });
-    const unread = read.damaged.map(({ revision }) => revision.clock);
-    const merged = { ...planned, clocks: mergeSyncClocks([planned.clocks, ...unread]) };
+    const unmerged = [...read.damaged, ...turnedDown].map(({ revision }) => revision.clock);
+    const merged = { ...planned, clocks: mergeSyncClocks([planned.clocks, ...unmerged]) };
     const plan = adoption ? await this.adopted(adoption.side, subject, merged) : merged;
     if (plan.issue) {
       return this.addIssues(adoption ? plan.issue : await this.withWholeSides(plan.issue));
@@ -388,35 +426,57 @@ class SyncRun {
     return plan;
   }
 
-  /** Takes the side only where the two collide, or all of it when the rest doesn't fit to that. */
-  private async adopted(side: SyncAdoption["side"], subject: Subject, merged: SyncPlan) {
-    const { key, local, direction } = subject;
+  /**
+   * Takes the side only where the two collide, or all of it when the rest doesn't fit to that. When
+   * that is more than the author has been shown, the issue stays, and names it.
+   */
+  private async adopted(
+    side: SyncAdoption["side"],
+    { key, local, baseline, direction }: Subject,
+    merged: SyncPlan,
+  ): Promise<SyncPlan> {
+    const { issue } = merged;
+    if (!issue && local && (baseline || direction.download)) return merged; // no side is given up
+    if (issue && costsUnseenText(side, issue, this.shown)) return this.askedAgain(merged, issue);
     // Nothing collides in a deletion, so to confirm it takes every version's changes.
-    const isConfirmed = side === "remote" && merged.issue?.reason === "delete";
+    const isConfirmed = side === "remote" && issue?.reason === "delete";
     if (isConfirmed && (await this.isValid(merged.merged))) {
       return { ...merged, item: merged.merged, issue: null };
     }
     const whole = adoptSyncItem({ side, key, local, metadata: this.metadata, plan: merged });
-    if (whole.issue || !direction.download || !local || !whole.item) return whole;
-    const item = merged.issue ? resolveSyncVersion(merged.issue, whole.item) : merged.item;
-    return (await this.isValid(item)) ? { ...whole, item } : whole;
+    if (whole.issue || !issue || !local || !whole.item) return whole;
+    const item = resolveSyncVersion(issue, whole.item);
+    if (await this.isValid(item)) return { ...whole, item };
+    const card = answeredCard(key, this.shown);
+    const isUnseen = card !== undefined && !(await this.takesWhole(side, card));
+    return isUnseen ? this.askedAgain(merged, issue) : whole;
+  }
+
+  private async askedAgain(plan: SyncPlan, issue: SyncIssue): Promise<SyncPlan> {
+    const { message } = await this.withWholeSides(issue);
+    return { ...plan, issue: { ...issue, message: `${message}${CHANGED_SINCE_SHOWN}` } };
   }
 
   /** Says it beforehand when adopting a side will replace all of the other. */
   private async withWholeSides(issue: SyncIssue): Promise<SyncIssue> {
-    const { local, base, versions, paths } = issue;
-    const remote = versions[0]?.item;
-    if (!local || !remote) return issue;
-    const isMergeable = Boolean(base) && !paths.includes(ITEM_CONFLICT);
-    const isWhole = async (side: SyncItem) =>
-      !isMergeable || !(await this.isValid(resolveSyncVersion(issue, side)));
-    // To confirm a deletion takes the merge, which is known to be valid.
-    const takesWholeRemote = issue.reason !== "delete" && (await isWhole(remote));
-    const sides = [takesWholeRemote && "采用远端", (await isWhole(local)) && "采用本地"];
+    const sides = [
+      (await this.takesWhole("remote", issue)) && "采用远端",
+      (await this.takesWhole("local", issue)) && "采用本地",
+    ];
     const named = sides.filter(Boolean).join("或");
     if (named === "") return issue;
     const notice = `${named}会换成该端的完整版本，另一端的版本保留在“历史与恢复”中。`;
     return { ...issue, message: issue.message + notice };
+  }
+
+  private async takesWhole(side: SyncAdoption["side"], issue: SyncIssue): Promise<boolean> {
+    const { local, base, versions, paths, reason } = issue;
+    const remote = versions[0]?.item;
+    if (!local || !remote) return false;
+    // To confirm a deletion takes the merge, which is known to be valid.
+    if (side === "remote" && reason === "delete") return false;
+    if (!base || paths.includes(ITEM_CONFLICT)) return true;
+    return !(await this.isValid(resolveSyncVersion(issue, side === "local" ? local : remote)));
   }
 
   private absenceOf(key: string, { locals, index, withheld }: Sides): SyncItemAbsence {

@@ -1,5 +1,5 @@
 import type { SyncConfig } from "@/domain/sync/config";
-import { checkCancelled } from "@/domain/sync/errors";
+import { checkCancelled, syncErrorMessage } from "@/domain/sync/errors";
 import { hasTextOfItsOwn } from "@/domain/sync/history";
 import { isWorkKey } from "@/domain/sync/item";
 import { type SyncMetadata, UNSYNCED_STATE } from "@/domain/sync/metadata";
@@ -209,7 +209,7 @@ export class DeviceSyncService {
           await this.conversations.syncConversationsAfterWorks(run);
         }
       } catch (failure) {
-        const title = signal.aborted ? "同步已取消，已保存内容不受影响" : "同步未完成，请重试";
+        const title = signal.aborted ? "同步已取消，已保存内容不受影响" : syncErrorMessage(failure);
         state.progress = { ...state.progress, phase: failurePhase(signal), title };
         if (!signal.aborted) throw failure;
       }
@@ -274,6 +274,7 @@ export class DeviceSyncService {
       recover: () => workspace.recover(),
       list: () => workspace.list(),
       validate: (item) => workspace.validate(item),
+      separate: (key) => workspace.separate(key),
       initialization: workspace.initialization,
       apply: async (key, expected, next) => {
         if (expected === null && isWorkKey(key)) {

@@ -9,7 +9,6 @@ import {
   withSyncKey,
 } from "@/domain/sync/models/changes";
 import { parseSyncModelEntry, syncedModelOf, syncModelConfigItem } from "@/domain/sync/models/item";
-import { movedModels } from "@/domain/sync/models/moves";
 import type { SyncInventory, SyncInventoryIssue, SyncWorkspace } from "@/domain/sync/ports";
 import type { SecureKeyStore } from "@/storage/models/key-store";
 
@@ -123,9 +122,10 @@ export function withModelConfigSync(port: SyncWorkspace, models: MobileModelSync
       ]);
     },
 
+    separate: (key) => port.separate(key),
+
     initialization: {
       inspect: () => port.initialization.inspect(),
-      movedModels: async (items) => movedModels(await models.listSyncModels(), items),
       async replace(items, ...rest) {
         await models.applySyncedModels(
           items.filter(isModel).map((item) => ({ id: item.id, next: parseSyncModelEntry(item) })),

@@ -1,4 +1,5 @@
 import { QuillmereError } from "@/domain/core/app-error";
+import { createWorkspaceStableId } from "@/domain/core/workspace-ids";
 import { sameSyncContent } from "@/domain/sync/content";
 import { SyncPendingWriteError } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
@@ -20,7 +21,7 @@ import { removeDeletedLibraryMemberships } from "@/storage/libraries/transaction
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
-import { mobileId } from "./book-identity";
+import { mobileId, SYNC_BOOK_IDENTITY, syncBookIdentitySchema } from "./book-identity";
 import type { ConversationSyncTarget } from "./conversations/port";
 import type { MobileConversationSyncStateStore } from "./conversations/state-store";
 import { stageWorkspace } from "./initialization/staging";
@@ -148,6 +149,26 @@ export class MobileSyncWorkspace implements SyncWorkspace {
       // Keeps the author's order of works. After a failure, the reload that follows catches up.
       await registries.bootstrap().catch(() => {});
     });
+  }
+
+  async separate(key: string): Promise<void> {
+    const { queue, catalogQueueKey, root, writer, createOperationId } = this.options;
+    await this.recover();
+    const location = await this.reader.locate(key);
+    if (location === null) return;
+    // Under the other device's id, the root files would no longer pass for this work's stale copy.
+    await root.discardCopyOf(location.localId);
+    await queue.enqueue(catalogQueueKey, () =>
+      queue.enqueue(location.localId, async () => {
+        const { book } = await this.reader.read(location.root, location.kind);
+        if (!book) return;
+        const portableId = createWorkspaceStableId(location.localId, createOperationId());
+        const source = { ...book.identity.source, id: portableId };
+        const path = joinWorkspacePath(location.root, SYNC_BOOK_IDENTITY);
+        const identity = { ...book.identity, portableId, source };
+        await writer.writeJson(path, identity, syncBookIdentitySchema);
+      }),
+    );
   }
 
   async forgetConversation({ workspaceType, projectId }: ConversationSyncTarget): Promise<void> {

@@ -1,5 +1,5 @@
 import { Text, View } from "react-native";
-import type { SyncIssue } from "@/domain/sync/metadata";
+import { asksForSide, type SyncIssue } from "@/domain/sync/metadata";
 import { movedModelAddresses } from "@/domain/sync/models/moves";
 import type { SyncAdoption } from "@/domain/sync/requests";
 import type { SyncStatus } from "@/domain/sync/status";
@@ -16,7 +16,7 @@ interface SyncIssueCardProps {
 
 export function SyncIssueCard({ issue, items, pending, resolve }: SyncIssueCardProps) {
   const styles = useSyncStyles();
-  const { title, message, reason } = issue;
+  const { title, message } = issue;
   const subject = issueSubject(issue, items);
   const note = deletionNote(issue);
   return (
@@ -33,7 +33,7 @@ export function SyncIssueCard({ issue, items, pending, resolve }: SyncIssueCardP
           {`远端的接口地址：${address}`}
         </Text>
       ))}
-      {(reason === "conflict" || reason === "delete") && (
+      {asksForSide(issue) && (
         <>
           {note !== null && <Text style={styles.muted}>{note}</Text>}
           <SyncAdoptionButtons title={title} pending={pending} resolve={resolve} />

@@ -16,13 +16,17 @@ export function issueSubject(issue: SyncIssue, items: SyncStatus["items"]): stri
 }
 
 const DELETED_HERE = "本机已删除此项，采用远端会恢复它；采用本地会同步删除。";
-const DELETED_THERE = "远端版本已删除此项，采用远端会同步删除；采用本地会保留并上传。";
+
+function remoteDeletionNote(key: string): string {
+  const note = "远端版本已删除此项，采用远端会同步删除；采用本地会保留并上传。";
+  return isWorkKey(key) ? `${note}删除后，“历史与恢复”可找回作品，但不含本机的对话。` : note;
+}
 
 /** Tells a deletion that waits for a sync from an edit. */
 export function pendingDeletionNote(item: SyncStatus["items"][number]): string | null {
-  const { dirty, remoteDirty, deletedOn } = item;
+  const { key, dirty, remoteDirty, deletedOn } = item;
   if (deletedOn === undefined) return null;
-  if (dirty && remoteDirty) return deletedOn === "local" ? DELETED_HERE : DELETED_THERE;
+  if (dirty && remoteDirty) return deletedOn === "local" ? DELETED_HERE : remoteDeletionNote(key);
   return deletedOn === "local" ? "本机已删除此项，上传会同步删除。" : "远端已删除此项。";
 }
 
@@ -34,11 +38,7 @@ export function deletionNote(issue: SyncIssue): string | null {
     // Without a base, the item was never here.
     return base ? DELETED_HERE : null;
   }
-  if (versions.every(({ item }) => item === null)) {
-    return isWorkKey(key)
-      ? `${DELETED_THERE}删除后，“历史与恢复”可找回作品，但不含本机的对话。`
-      : DELETED_THERE;
-  }
+  if (versions.every(({ item }) => item === null)) return remoteDeletionNote(key);
   const isHere = (path: string) => local.files[path] !== undefined;
   const isThere = (path: string) => versions.some(({ item }) => item?.files[path] !== undefined);
   // Not only those in conflict: a chapter that one side has renamed goes with the structure.

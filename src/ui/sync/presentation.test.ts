@@ -61,6 +61,35 @@ test("an item is counted once, and a paused one is never adopted", () => {
   });
 });
 
+test("after a failed upload the author is offered it again, with the reason", () => {
+  const items = [item("a", true), item("b", true), item("c", true)];
+  const issues = ["a", "b"].map((key) => ({ ...issue(key, "failed"), message: "网盘空间不足。" }));
+  const unbound = { ...issue("c", "unsupported"), message: "绑定的资料库已被删除。" };
+  expect(syncPresentation({ ...SYNCED, items, issues: [...issues, unbound] })).toMatchObject({
+    adoptionKeys: [],
+    obstacles: [
+      "“a”等 2 项：网盘空间不足。",
+      "“c”：绑定的资料库已被删除。",
+      "文字已保存在本机；处理后再点“上传本机修改”。",
+    ],
+  });
+  expect(syncPresentation({ ...SYNCED, issues: [issue("a")] }).obstacles).toEqual([]);
+});
+
+test("the buttons for all items say what they delete, and on which side", () => {
+  const items = [
+    { ...item("book:雨", false, true), title: "雨", deletedOn: "remote" },
+    { ...item("雪", true, true), deletedOn: "local" },
+    { ...item("只待下载", false, true), deletedOn: "remote" },
+  ] as const;
+  expect(
+    syncPresentation({ ...SYNCED, items, issues: [issue("book:雨", "delete")] }).deletions,
+  ).toEqual([
+    "全部采用远端会删除“雨”，可在“历史与恢复”中找回，但不含本机的对话。",
+    "全部采用本地会在其他设备上删除“雪”。",
+  ]);
+});
+
 test("an issue names what it is about, and says which button deletes", () => {
   const [both, one] = [{ "a.md": "甲", "b.md": "乙" }, { "a.md": "丙" }];
   const book = (files: SyncItem["files"]): SyncItem => ({
@@ -99,6 +128,8 @@ test("a deletion that waits is told from an edit", () => {
   expect(noteOf(false, true, "remote")).toBe("远端已删除此项。");
   expect(noteOf(true, true, "local")).toMatch("采用本地会同步删除");
   expect(noteOf(true, true, "remote")).toMatch("采用远端会同步删除");
+  const story = { ...item("book:雨", true, true), deletedOn: "remote" } as const;
+  expect(pendingDeletionNote(story)).toMatch("不含本机的对话");
 });
 
 test.each<[Partial<SyncStatus>, string, string]>([

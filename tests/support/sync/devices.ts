@@ -207,6 +207,7 @@ export class SyncDevice {
         recover: async () => {},
         list: async () => ({ items: [...this.items.values()], issues: this.unreadable }),
         validate: async () => {},
+        separate: async () => {},
         apply: async (key, expected, next) => {
           if (!sameSyncContent(expected, this.items.get(key) ?? null)) {
             throw new Error("正文已发生新修改，请重新同步。");

@@ -21,7 +21,7 @@ interface SyncStatusCardProps {
 export function SyncStatusCard(props: SyncStatusCardProps) {
   const { status, pending, send } = props;
   const styles = useSyncStyles();
-  const { uploads, downloads, both, adoptionKeys } = syncPresentation(status);
+  const { uploads, downloads, both, adoptionKeys, deletions, obstacles } = syncPresentation(status);
   return (
     <View style={styles.card}>
       <View style={styles.between}>
@@ -37,6 +37,7 @@ export function SyncStatusCard(props: SyncStatusCardProps) {
         <Count name="待下载" count={downloads.length} />
         {both.length > 0 && <Count name="两端修改" count={both.length} />}
       </View>
+      {!pending && obstacles.length > 0 && <Text style={styles.text}>{obstacles.join("\n")}</Text>}
       <View style={styles.actions}>
         {status.firstSyncConfirmed ? <SyncButtons {...props} /> : <FirstSyncButton {...props} />}
         <AppButton
@@ -51,6 +52,7 @@ export function SyncStatusCard(props: SyncStatusCardProps) {
           两端冲突之处采用所选端，其余修改都会保留；无法逐处合并时，采用所选端的完整版本。替换前的版本可在“历史与恢复”中找回。
         </Text>
       )}
+      {deletions.length > 0 && <Text style={styles.text}>{deletions.join("\n")}</Text>}
       <SyncProgressPanel
         status={status}
         pending={pending}
@@ -112,15 +114,23 @@ function withCount(label: string, count: number): string {
 }
 
 function FirstSyncButton({ status, pending, send }: SyncStatusCardProps) {
+  const styles = useSyncStyles();
   const confirmFirst = firstSyncIssue(status) !== undefined;
+  const sendsKeys = syncPresentation(status).uploads.some(({ kind }) => kind === "model-config");
   return (
-    <AppButton
-      label={confirmFirst ? "确认并开始首次同步" : "预览首次同步"}
-      disabled={pending}
-      onPress={() => void send({ operation: "sync", confirmFirst })}
-    />
+    <>
+      {sendsKeys && <Text style={styles.text}>{KEYS_NOTE}</Text>}
+      <AppButton
+        label={confirmFirst ? "确认并开始首次同步" : "预览首次同步"}
+        disabled={pending}
+        onPress={() => void send({ operation: "sync", confirmFirst })}
+      />
+    </>
   );
 }
+
+const KEYS_NOTE =
+  "自定义模型的 API Key 会一并上传，以明文保存在网盘里。不想上传时，请先在“同步范围”中关闭该模型。";
 
 function SyncRecords({ status }: { readonly status: SyncStatus }) {
   const styles = useSyncStyles();

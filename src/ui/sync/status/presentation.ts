@@ -1,4 +1,6 @@
-import type { SyncIssue } from "@/domain/sync/metadata";
+import { grouped } from "@/domain/core/lists/grouped";
+import { isWorkKey } from "@/domain/sync/item";
+import { asksForSide, type SyncIssue } from "@/domain/sync/metadata";
 import type { SyncStatus } from "@/domain/sync/status";
 
 type StatusItems = SyncStatus["items"];
@@ -12,8 +14,12 @@ export interface SyncChanges {
 }
 
 export interface SyncPresentation extends SyncChanges {
-  /** What "adopt all" settles. */
+  /** What "adopt all" settles: no side helps against a full storage or a library that is gone. */
   readonly adoptionKeys: readonly string[];
+  /** What else "adopt all" does on each side. */
+  readonly deletions: readonly string[];
+  /** Why the other problems are still there, and what to do next. */
+  readonly obstacles: readonly string[];
   readonly title: string;
   /** Whether the other devices have this one's latest commit. */
   readonly receipt: string;
@@ -28,10 +34,14 @@ export function syncPresentation(status: SyncStatus): SyncPresentation {
     problems: status.issues.filter(({ reason }) => reason !== "first-sync"),
   };
   const excluded = new Set(status.config?.excludedKeys);
-  const unfinished = new Set([...changes.both, ...changes.problems].map(({ key }) => key));
+  const questions = changes.problems.filter(asksForSide);
+  const unsettled = new Set([...changes.both, ...questions].map(({ key }) => key));
+  const adoptionKeys = [...unsettled].filter((key) => !excluded.has(key));
   return {
     ...changes,
-    adoptionKeys: [...unfinished].filter((key) => !excluded.has(key)),
+    adoptionKeys,
+    deletions: deletions(included.filter(({ key }) => adoptionKeys.includes(key))),
+    obstacles: obstacles(changes),
     title: headline(status, changes),
     receipt: receipt(status),
   };
@@ -62,6 +72,39 @@ function headline(status: SyncStatus, { uploads, downloads, both, problems }: Sy
     ? "作品与资料已同步；新对话在上传或下载时一并同步"
     : "本机与远端已同步";
 }
+
+function deletions(items: StatusItems): readonly string[] {
+  const namesOf = (side: "local" | "remote") => {
+    const titles = items.flatMap(({ title, deletedOn }) =>
+      deletedOn === side ? `“${title}”` : [],
+    );
+    return titles.length > 3
+      ? `${titles.slice(0, 3).join("")}等 ${titles.length} 项`
+      : titles.join("");
+  };
+  const hasWork = items.some(({ key, deletedOn }) => deletedOn === "remote" && isWorkKey(key));
+  const chats = hasWork ? "，但不含本机的对话" : "";
+  const [here, there] = [namesOf("remote"), namesOf("local")];
+  return [
+    here && `全部采用远端会删除${here}，可在“历史与恢复”中找回${chats}。`,
+    there && `全部采用本地会在其他设备上删除${there}。`,
+  ].filter((note) => note !== "");
+}
+
+function obstacles({ uploads, problems }: SyncChanges): readonly string[] {
+  const stuck = problems.filter((issue) => !asksForSide(issue));
+  const causes = [...grouped(stuck, ({ message }) => message)].map(
+    ([message, [first, ...more]]) => {
+      const others = more.length > 0 ? `等 ${more.length + 1} 项` : "";
+      return `“${first?.title}”${others}：${message}`;
+    },
+  );
+  const waiting = new Set(uploads.map(({ key }) => key));
+  const isSavedHere = stuck.some(({ key }) => waiting.has(key));
+  return isSavedHere ? [...causes, SAVED_HERE] : causes;
+}
+
+const SAVED_HERE = "文字已保存在本机；处理后再点“上传本机修改”。";
 
 function receipt(status: SyncStatus): string {
   const others = otherDevices(status);

@@ -6,6 +6,7 @@ import { isRead } from "@/domain/conversation/conversation";
 import { conversationSessions } from "@/domain/conversation/sessions";
 import type { BookType } from "@/domain/core/workspace-records";
 import { isWorkKey } from "@/domain/sync/item";
+import { asksForSide, type SyncIssue } from "@/domain/sync/metadata";
 import type { SyncStatus } from "@/domain/sync/status";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { modelConfig } from "../../models/configs";
@@ -13,7 +14,7 @@ import { MIXED_MATERIALS } from "../../storage/libraries";
 import { appStorageOn } from "../../storage/workspace";
 import type { Dice } from "../../walk/dice";
 import { wordsIn } from "../../walk/inspection";
-import type { SimulatedDevice } from "./device";
+import { type SimulatedDevice, wordsOf } from "./device";
 import type { Simulation } from "./simulation";
 
 export interface SyncAction {
@@ -369,15 +370,29 @@ export async function adopt(
   device: SimulatedDevice,
   simulation: Simulation,
   side: "local" | "remote",
-  { key }: { readonly key: string },
+  issue: SyncIssue,
 ) {
   const { log } = simulation;
+  const { key } = issue;
   log.push(`  ${side} for ${key}`);
-  await choose(device, simulation, async () => {
+  const isGivenUp = wordsAskedAbout(issue, device);
+  const run = async () => {
     await attempt(device, log, device.app.sync({ adoption: { side, keys: [key] } }));
     const kept = device.words;
-    simulation.release(simulation.uploadedWordsOf(key).filter((word) => !kept.has(word)));
-  });
+    const uploaded = simulation.uploadedWordsOf(key).filter(isGivenUp);
+    simulation.release(uploaded.filter((word) => !kept.has(word)));
+  };
+  await choose(device, simulation, run, isGivenUp);
+}
+
+/** A card that names no version of another device asks about all that collides. */
+function wordsAskedAbout(issue: SyncIssue, { saidWords }: SimulatedDevice) {
+  const { local, versions } = issue;
+  if (!asksForSide(issue) || versions.length === 0) return () => true;
+  const items = [local, ...versions.map(({ item }) => item)];
+  const words = new Set(items.flatMap((item) => (item ? wordsOf(item) : [])));
+  const isDeletion = versions.every(({ item }) => item === null);
+  return (word: string) => words.has(word) || (isDeletion && saidWords.has(word));
 }
 
 async function restore(device: SimulatedDevice, simulation: Simulation) {
@@ -391,8 +406,13 @@ async function restore(device: SimulatedDevice, simulation: Simulation) {
 }
 
 /** A choice that replaces an item: what it takes away here may go from the other devices too. */
-async function choose(device: SimulatedDevice, simulation: Simulation, run: () => Promise<void>) {
-  simulation.choosing.add(device);
+async function choose(
+  device: SimulatedDevice,
+  simulation: Simulation,
+  run: () => Promise<void>,
+  isGivenUp = (_word: string) => true,
+) {
+  simulation.choosing.set(device, isGivenUp);
   await run();
   await simulation.look(device);
   simulation.choosing.delete(device);

@@ -4,13 +4,14 @@
  * typed, and every API key, is a numbered word. A word that was ever on a disk must stay in some
  * device's works until the author gives it up. Whatever a sync or a restore replaces must be in that
  * device's history, and stay there if it was never uploaded. What was said in a chat is in no history,
- * so only the author may take it away. In the end the devices must agree.
+ * so only the author may take it away. An answer to a card may cost only what the card has shown, and
+ * some are given long after it. In the end the devices must agree.
  */
 import assert from "node:assert";
 import { vi } from "vitest";
 import { grouped } from "@/domain/core/lists/grouped";
 import { sameSyncContent } from "@/domain/sync/content";
-import type { SyncIssue } from "@/domain/sync/metadata";
+import { asksForSide, type SyncIssue } from "@/domain/sync/metadata";
 import { NO_FAULTS } from "../../disk/faulty-device";
 import { Dice } from "../../walk/dice";
 import {
@@ -188,9 +189,10 @@ class SimulationRun {
   }
 
   private async answer(device: SimulatedDevice, issue: SyncIssue): Promise<void> {
-    const { key, reason, local } = issue;
-    if (reason !== "unsupported") {
-      const isRemote = reason === "delete" || this.simulation.dice.chance(local === null ? 70 : 30);
+    const { key, message, local } = issue;
+    if (/重新打开应用|重启应用/.test(message)) return device.restart();
+    if (asksForSide(issue)) {
+      const isRemote = this.simulation.dice.chance(local === null ? 70 : 30);
       await adopt(device, this.simulation, isRemote ? "remote" : "local", issue);
     }
     // The author is told to untick a library that was deleted, or is about to be.

@@ -9,8 +9,8 @@ export class Simulation {
   readonly log: string[] = [];
   readonly storage: MemoryWebDav;
   readonly devices: readonly SimulatedDevice[];
-  /** The devices on which the author is replacing an item on purpose. */
-  readonly choosing = new Set<SimulatedDevice>();
+  /** The devices on which the author is replacing an item on purpose, with the words that may go. */
+  readonly choosing = new Map<SimulatedDevice, (word: string) => boolean>();
   /** Every word that has been on a disk, with the key of its item. */
   private readonly saved = new Map<string, string>();
   private readonly released = new Set<string>();
@@ -44,7 +44,8 @@ export class Simulation {
   async look(device: SimulatedDevice): Promise<void> {
     const gone = await device.look();
     if (gone.length > 0) this.log.push(`  gone from ${device.name}: ${gone}`);
-    if (this.choosing.has(device)) this.release(gone);
+    const isGivenUp = this.choosing.get(device);
+    if (isGivenUp) this.release(gone.filter(isGivenUp));
     for (const [key, item] of device.items) {
       assert.match(item.title, /^题/, `${device.name} has a work that nobody made.`);
       for (const word of wordsOf(item)) this.saved.set(word, key);
