@@ -33,7 +33,7 @@ export function repeatsAddition(
   const before = replacement.slice(0, at);
   const after = replacement.slice(at + kept.length);
   if (!text.includes(before) || !text.includes(after)) return false;
-  if (timesMade(replacement, earlier) > 1) return true;
+  if (wasMadeInTurn(replacement, earlier)) return true;
   let from = start;
   let to = end;
   while (before !== "" && text.endsWith(before, from)) from -= before.length;
@@ -45,13 +45,22 @@ export function repeatsAddition(
 }
 
 /**
- * How often these words have come to stand there in the run. What a model adds in turn at one place
- * parts them again each time.
+ * Whether these words have come to stand there twice in the run, and nothing new was written since. What
+ * a model adds in turn at one place parts them again each time; a song has a new verse between.
  */
-function timesMade(words: string, earlier: EarlierTexts): number {
+function wasMadeInTurn(words: string, earlier: EarlierTexts): boolean {
   const stood = earlier.map((one) => one.includes(words));
-  return stood.filter((stands, at) => stands && stood[at - 1] === false).length;
+  const made = [...earlier.keys()].filter((at) => stood[at] && stood[at - 1] === false);
+  if (made.length < 2) return false;
+  const since = (made.at(-1) ?? 0) + 1;
+  const known = new Set(earlier.slice(0, since).flatMap(sentencesIn));
+  return earlier.slice(since).every((one) => sentencesIn(one).every((each) => known.has(each)));
 }
+
+const sentencesIn = (text: string) => text.split(/[\n。！？…\uFFFF]/);
+
+/** Stands in no text. */
+const TEXT_END = "\uFFFF";
 
 /** The same for a paragraph at the end. */
 export function repeatsLastParagraph(
@@ -60,7 +69,7 @@ export function repeatsLastParagraph(
   earlier: EarlierTexts,
 ): boolean {
   // With its ends marked, the text has something before and behind every paragraph.
-  const marked = (one: string) => `\n\n${one}\0`;
+  const marked = (one: string) => `\n\n${one.replaceAll("\r\n", "\n")}${TEXT_END}`;
   const start = marked(text).length - 1;
   const mark = { start, end: start + 1 };
   return repeatsAddition(marked(text), mark, marked(paragraph), earlier.map(marked));

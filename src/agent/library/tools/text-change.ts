@@ -5,9 +5,9 @@ import {
   alreadyMade,
   type EarlierTexts,
   goesToAndFro,
-  repeatsAddition,
   repeatsLastParagraph,
 } from "@/agent/toolkit/repeated-changes";
+import { replaceOnce, withLineEndsOf } from "@/agent/toolkit/replace-once";
 import { LIBRARY_AGENT_ENTRY_MAX_CHARACTERS } from "@/domain/catalog/agent/limits";
 import { textStart } from "@/domain/core/text/cut-text";
 
@@ -83,20 +83,18 @@ function replaceFragments(
   if (replacements.length === 0) return { refusal: "未修改：replacements 不能为空。" };
   let text = original;
   for (const [at, { original_text: fragment, new_text: replacement }] of replacements.entries()) {
-    const start = text.indexOf(fragment);
-    const end = start + fragment.length;
+    const replaced = replaceOnce(text, fragment, replacement, earlier);
     const quote = textStart(fragment, QUOTE_MAX_LENGTH);
-    if (start < 0) return { refusal: `未修改：没有找到第 ${at + 1} 个原文片段：${quote}` };
-    if (text.includes(fragment, end)) {
+    if (replaced === "missing") {
+      return { refusal: `未修改：没有找到第 ${at + 1} 个原文片段：${quote}` };
+    }
+    if (replaced === "ambiguous") {
       return {
         refusal: `未修改：第 ${at + 1} 个原文片段出现多次，请提供更长且唯一的上下文：${quote}`,
       };
     }
-    if (repeatsAddition(text, { start, end }, replacement, earlier)) {
-      return { refusal: alreadyMade(quote, HOW_TO_REPEAT) };
-    }
-    // Not `replace`, which would expand "$&" in the new text.
-    text = [text.slice(0, start), replacement, text.slice(end)].join("");
+    if (replaced === "repeated") return { refusal: alreadyMade(quote, HOW_TO_REPEAT) };
+    text = replaced.text;
   }
   return { text, change: `${replacements.length} 处局部替换` };
 }
@@ -107,5 +105,6 @@ function append(text: string, body: string, earlier: EarlierTexts): ChangedText 
     return { refusal: alreadyMade(body, HOW_TO_REPEAT) };
   }
   const separator = text.endsWith("\n") ? "\n" : "\n\n";
-  return { text: text === "" ? body : [text, body].join(separator), change: "正文追加" };
+  const appended = text === "" ? body : text + withLineEndsOf(text, separator + body);
+  return { text: appended, change: "正文追加" };
 }

@@ -49,6 +49,19 @@ test.each([
     "亮了。啦啦啦。啦啦啦。",
   ],
   ["a paragraph before its like", "甲。\n乙。", [], "乙。", "甲。\n乙。"],
+  [
+    "a refrain behind each new verse",
+    "一。啦。二。啦。三。（完）",
+    [
+      "一。（完）",
+      "一。啦。（完）",
+      "一。啦。二。（完）",
+      "一。啦。二。啦。（完）",
+      "一。啦。二。啦。三。（完）",
+    ],
+    "（完）",
+    "啦。（完）",
+  ],
   ["a word that the run has taken out", "雨停", ["大雨停", "雨停"], "雨", "大雨"],
 ])("an author gets %s", (_, text, earlier, quote, replacement) => {
   expect(replacedAfter(earlier, text, [quote, replacement])).toHaveProperty("content");

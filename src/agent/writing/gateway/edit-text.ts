@@ -1,9 +1,5 @@
-import {
-  alreadyMade,
-  type EarlierTexts,
-  goesToAndFro,
-  repeatsAddition,
-} from "@/agent/toolkit/repeated-changes";
+import { alreadyMade, type EarlierTexts, goesToAndFro } from "@/agent/toolkit/repeated-changes";
+import { replaceOnce } from "@/agent/toolkit/replace-once";
 import { overwriteRefusal } from "@/agent/writing/prompts/tool-texts";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { validateScriptBodyContent } from "@/domain/agent/script-check";
@@ -76,32 +72,21 @@ function applyReplacements(
 ): EditedText {
   let content = body;
   for (const { originalText, replacementText } of replacements) {
-    const original = content.includes(originalText)
-      ? originalText
-      : withLineEndsOf(content, originalText);
-    const start = content.indexOf(original);
-    const end = start + original.length;
+    const replaced = replaceOnce(content, originalText, replacementText, earlierTexts);
     const quote = textStart(originalText, QUOTE_MAX_LENGTH);
-    if (start < 0) return { refusal: `未修改：没有找到原文片段：${quote}\n${COPY_EXACTLY}` };
-    if (content.includes(original, end)) {
+    if (replaced === "missing") {
+      return { refusal: `未修改：没有找到原文片段：${quote}\n${COPY_EXACTLY}` };
+    }
+    if (replaced === "ambiguous") {
       return { refusal: `未修改：原文片段出现多次，请提供更长且唯一的上下文：${quote}` };
     }
-    // Not `replace`, which would expand "$&" in the new text.
-    const replacement = withLineEndsOf(content, replacementText);
-    if (repeatsAddition(content, { start, end }, replacement, earlierTexts)) {
-      return { refusal: alreadyMade(quote, HOW_TO_REPEAT) };
-    }
-    content = [content.slice(0, start), replacement, content.slice(end)].join("");
+    if (replaced === "repeated") return { refusal: alreadyMade(quote, HOW_TO_REPEAT) };
+    content = replaced.text;
   }
   return { content };
 }
 
 const COPY_EXACTLY = "请照抄 read 返回的原文（标点、空格和空行都要一致），或改用更短的一段。";
-
-/** A text from another program can have CR LF; models write LF. */
-function withLineEndsOf(text: string, part: string): string {
-  return text.includes("\r\n") ? part.replace(/\r?\n/g, "\r\n") : part;
-}
 
 export function isScriptBody(target: WritingAgentTarget): boolean {
   return (
