@@ -191,6 +191,16 @@ test.each([
   },
 );
 
+test("the model is told what the card warns of", async () => {
+  const proposal = sectionEditProposal();
+  const impactPreview = { ...proposal.impactPreview, warnings: ["未发现场景标题。"] };
+  const executor = { consumeProposal: () => ({ ...proposal, impactPreview }) };
+  const edit = { ...SECTION, document: "body", content: "雨夜。" };
+  expect(await writingTools("script", { executor }).call("edit", edit)).toMatch(
+    /^更新.*\n注意：未发现场景标题。\n/,
+  );
+});
+
 test("under automatic approval, the model is told which change waits for the author", async () => {
   const runSettings = { approvalMode: "auto", thinkingLevel: "off", temperature: 1 } as const;
   const proposal = sectionEditProposal();

@@ -22,10 +22,7 @@ import {
   normalizeLoadSkill,
   normalizeMaterialQuery,
 } from "@/agent/writing/tools/resources";
-import {
-  availableProfileResourceScope,
-  writingAgentProfileForWorkspace,
-} from "@/domain/agent/profiles";
+import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
 import { formatBookReadResult } from "@/domain/agent/reads/book";
 import {
   appendWritingContentCounts,
@@ -115,20 +112,21 @@ export function createKilnBookWritingAgentTools(
     idLine?: string,
   ): WritingAgentToolResult {
     if (!proposal) return { content, details };
-    const outcome = proposal.impactPreview.requiresManualApproval
+    const { requiresManualApproval, warnings } = proposal.impactPreview;
+    const outcome = requiresManualApproval
       ? PROPOSAL_WAITS_FOR_AUTHOR
       : AUTO_APPROVE_PROPOSAL_SUBMITTED;
     const isAutomatic = run.runSettings.approvalMode === "auto";
-    const text = joinPresent([isAutomatic ? withOutcome(summary, outcome) : summary, idLine]);
+    const text = joinPresent([
+      isAutomatic ? withOutcome(summary, outcome) : summary,
+      idLine,
+      ...warnings.map((warning) => `注意：${warning}`),
+    ]);
     const written = proposalContentTargets(proposal.documentWrites);
     return { content: appendWritingContentCounts(text, written), details };
   }
 
-  const directory = run.runtimeContext?.directory;
-  const { materialKinds } = availableProfileResourceScope(
-    writingAgentProfileForWorkspace(workspaceType),
-    directory?.kind === "book" ? directory.stage : "draft",
-  );
+  const { materialKinds } = writingAgentProfileForWorkspace(workspaceType).maximumResourceScope;
   const { characterFormat } = state;
   const contracts = createKilnBookToolContracts({ workspaceType, characterFormat, materialKinds });
   return [
