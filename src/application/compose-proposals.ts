@@ -58,7 +58,6 @@ export function composeProposals(storage: AppStorage) {
     resources,
     candidates,
     stager,
-    openDocument,
   });
   const resourceState = new AgentResourceStateAdapter({
     bindings,

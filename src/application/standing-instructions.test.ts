@@ -7,6 +7,7 @@ import { runScript } from "../../tests/support/models/scripted";
 import { required } from "../../tests/support/required";
 import { MIXED_MATERIALS, STYLE_SKILLS } from "../../tests/support/storage/libraries";
 
+const PLOT_SKILLS = { ...STYLE_SKILLS, title: "剧情", skillKind: "plot" } as const;
 const lastRequest = (app: AgentApp) => JSON.stringify(app.server.requests.at(-1)?.body);
 
 test.each(["short", "script", "long"] as const)(
@@ -30,18 +31,18 @@ test.each(["short", "script", "long"] as const)(
   },
 );
 
-test.each(["short", "long"] as const)(
-  "the agent of a %s work loads a bound skill and finds a bound material",
+test.each(["short", "script", "long"] as const)(
+  "the agent of a %s work knows what a bound skill is for, loads it, and finds a bound material",
   async (work) => {
     const app = await startAgentApp({ work });
     const { projectId } = app.open;
-    doneValue(await app.state.createCatalogLibrary({ ...STYLE_SKILLS, libraryType: work }));
+    doneValue(await app.state.createCatalogLibrary({ ...PLOT_SKILLS, libraryType: work }));
     doneValue(await app.state.createCatalogLibrary({ ...MIXED_MATERIALS, libraryType: work }));
     const { skills, materials } = required(app.state.catalogLibraries);
     const skill = { domain: "skill", libraryId: required(skills.at(-1)).id } as const;
     const material = { domain: "material", libraryId: required(materials.at(-1)).id } as const;
     for (const [library, title, stageId, text] of [
-      [skill, "白描", "draft", "少用形容词。"],
+      [skill, "白描", "outline", "---\nname: 白描\ndescription: 写景时用\n---\n少用形容词。"],
       [material, "雨巷", "other", "青石板上有苔。"],
     ] as const) {
       doneValue(await app.state.openLibrary({ ...library, entryId: null }));
@@ -52,13 +53,14 @@ test.each(["short", "long"] as const)(
     doneValue(await app.state.loadAgentResourceState(projectId));
     const expectedRevision = required(app.state.agentResourceState.bindings).revision;
     const bindings = [
-      { ...skill, kind: "style" },
+      { ...skill, kind: "plot" },
       { ...material, kind: "other" },
     ] as const;
     doneValue(await app.state.saveAgentResourceBindings({ projectId, expectedRevision, bindings }));
 
     await runScript(app, "auto", function* () {
-      expect(yield ["load_skill", { name: "白描" }]).toContain("少用形容词。");
+      expect(lastRequest(app)).toContain("使用说明：写景时用");
+      expect(yield ["load_skill", { name: "/剧情 · 白描" }]).toContain("少用形容词。");
       const search = { mode: "search", query: "青石板" };
       expect(yield ["query_linked_material_entries", search]).toContain("雨巷");
     });

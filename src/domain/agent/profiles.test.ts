@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import {
-  availableProfileResourceScope,
   LONG_AGENT_PROFILE_V1,
   SHORT_AGENT_PROFILE_V1,
   toolsAreSupportedByProfile,
@@ -12,13 +11,4 @@ test("an agent gets its own tools, each once", () => {
   expect(toolsAreSupportedByProfile(SHORT_AGENT_PROFILE_V1, [])).toBe(true);
   expect(toolsAreSupportedByProfile(SHORT_AGENT_PROFILE_V1, ["list"])).toBe(false);
   expect(toolsAreSupportedByProfile(SHORT_AGENT_PROFILE_V1, ["read", "read"])).toBe(false);
-});
-
-test("the open document decides which skills come first", () => {
-  const { materialKinds, skillKinds } = availableProfileResourceScope(
-    SHORT_AGENT_PROFILE_V1,
-    "draft",
-  );
-  expect(skillKinds).toEqual(["style", "general", "other"]);
-  expect(materialKinds).toHaveLength(5);
 });

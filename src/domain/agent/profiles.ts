@@ -122,23 +122,6 @@ export function writingAgentProfileForWorkspace(workspaceType: WorkspaceType): W
 /** Where the open document of a short story or script belongs. */
 export type BookStage = "character" | "plot" | "draft";
 
-const SKILL_KINDS_BY_STAGE: Readonly<Record<BookStage, readonly SkillKind[]>> = {
-  character: ["general", "plot", "other"],
-  plot: ["general", "plot", "other"],
-  draft: ["style", "general", "other"],
-};
-
-export function availableProfileResourceScope(
-  { maximumResourceScope }: WritingAgentProfile,
-  stage: BookStage,
-): AgentResourceScope {
-  const { materialKinds, skillKinds } = maximumResourceScope;
-  return {
-    materialKinds,
-    skillKinds: SKILL_KINDS_BY_STAGE[stage].filter((kind) => skillKinds.includes(kind)),
-  };
-}
-
 export function toolsAreSupportedByProfile(
   { supportedTools }: WritingAgentProfile,
   toolNames: readonly string[],

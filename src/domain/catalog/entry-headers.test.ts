@@ -48,7 +48,8 @@ describe("materials", () => {
 
 describe("skills", () => {
   test.each([
-    [`\uFEFF${framed("name: 雨")}`, { code: "missing-opening-delimiter" }],
+    [`\uFEFF${framed("name: 雨\ndescription: 夜")}`, { name: "雨", body: "正文" }],
+    [framed("name: 雨").slice(1), { code: "missing-opening-delimiter" }],
     ["---\nname: 雨\n--- ", { code: "missing-closing-delimiter" }],
     ["---\n---\n正文", { code: "missing-name" }],
     [framed("name: \nname: 雨"), { code: "empty-name" }],
@@ -65,7 +66,7 @@ describe("skills", () => {
     [framed("只是一段话"), { content: `${header}\n${framed("只是一段话")}` }],
     [framed("name: 甲\n  乙"), { message: expect.stringContaining("多行配置") }],
     ["---\nname: 甲", { message: expect.stringContaining("缺少结束分隔符") }],
-    ["\uFEFF---\n", { message: expect.stringContaining("不可见字符") }],
+    [`\uFEFF${framed("name: 旧")}`, { content: `\uFEFF${header}正文` }],
   ])("writing into %j", (text, expected) => {
     expect(updateSkillMarkdownMetadata(text, given)).toMatchObject(expected);
   });

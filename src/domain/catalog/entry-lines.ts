@@ -19,8 +19,9 @@ export type HeaderUpdate =
 
 const FIELD_LINES = { name: /^name\s*:/, description: /^description\s*:/ } as const;
 
+/** Other editors put a byte-order mark before the first line. */
 export function framedBlock(text: string): FramedBlock {
-  if (!/^---(\r?\n|$)/.test(text)) return { state: "absent" };
+  if (!/^\uFEFF?---(\r?\n|$)/.test(text)) return { state: "absent" };
   const closing = /\r?\n---(\r?\n|$)/.exec(text);
   if (!closing) return { state: "unclosed" };
   const lines = splitLines(text.slice(0, closing.index)).slice(1);

@@ -27,8 +27,7 @@ export interface MaterialMarkdown extends Partial<MarkdownMetadata> {
 
 /** A material's header is optional and read leniently: the entry stays usable whatever it holds. */
 export function parseMaterialMarkdown(text: string): MaterialMarkdown {
-  const markLength = text.startsWith("\uFEFF") ? 1 : 0;
-  const block = framedBlock(text.slice(markLength));
+  const block = framedBlock(text);
   if (block.state === "unclosed" && splitLines(text).some(isFieldLine)) {
     return malformed(text, "说明头部缺少结束分隔符 ---，仍可读取原文。");
   }
@@ -39,9 +38,8 @@ export function parseMaterialMarkdown(text: string): MaterialMarkdown {
     return malformed(text, "说明头部存在无法识别的内容，仍可读取原文。");
   }
   const { fields, issues } = readFields(block.lines);
-  const headerEnd = markLength + block.end;
   const state = issues.length > 0 ? "malformed" : stateOf(fields);
-  return { state, issues, body: text.slice(headerEnd), headerEnd, ...fields };
+  return { state, issues, body: text.slice(block.end), headerEnd: block.end, ...fields };
 }
 
 export function updateMaterialMarkdownMetadata(

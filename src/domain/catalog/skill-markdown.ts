@@ -48,9 +48,6 @@ export function readSkillMarkdownMetadata(text: string): Partial<MarkdownMetadat
 export function updateSkillMarkdownMetadata(text: string, given: MarkdownMetadata): HeaderUpdate {
   const metadata = { name: oneLine(given.name), description: oneLine(given.description) };
   if (!metadata.name || !metadata.description) return refused("请填写技能名称和使用说明。");
-  if (text.startsWith("\uFEFF---")) {
-    return refused("技能首行包含不可见字符，请先在正文编辑器中调整为 ---。");
-  }
   const block = framedBlock(text);
   if (block.state === "unclosed") {
     return refused("技能说明头部缺少结束分隔符 ---，请先在正文编辑器中调整。");

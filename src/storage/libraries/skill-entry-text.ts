@@ -19,7 +19,7 @@ export function formatNewSkillEntryMarkdown(
 }
 
 function isWholeSkill(content: string): boolean {
-  const [, header = "", body = ""] = /^---\r?\n(.*?)\r?\n---\r?\n(.*)$/s.exec(content) ?? [];
+  const [, header = "", body = ""] = /^\uFEFF?---\r?\n(.*?)\r?\n---\r?\n(.*)$/s.exec(content) ?? [];
   return (
     body.trim() !== "" &&
     /^name:[^\S\n]*\S/m.test(header) &&

@@ -1,4 +1,3 @@
-import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
 import type {
   AgentResourceSnapshot,
   AgentResourceStatePort,
@@ -80,10 +79,7 @@ export class AgentResourceStateAdapter implements AgentResourceStatePort {
 
   private async resourceSnapshot(bindings: AgentResourceBindings): Promise<AgentResourceSnapshot> {
     const { projectId, workspaceType } = bindings;
-    const scope = writingAgentProfileForWorkspace(workspaceType).maximumResourceScope;
-    const description = await this.options.resources.describe(projectId, workspaceType, scope, {
-      bounded: false,
-    });
+    const description = await this.options.resources.describe(projectId, workspaceType);
     const descriptors = mergeDescriptors(description);
     const isUnreadable = await this.options.bindings.isUnreadable(projectId, workspaceType);
     return {

@@ -1,4 +1,4 @@
-import { type AgentResourceScope, writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
+import { writingAgentProfileForWorkspace } from "@/domain/agent/profiles";
 import { bookDocumentBody } from "@/domain/agent/reads/book";
 import { renderBookDraftDirectory } from "@/domain/agent/reads/draft-directory";
 import { renderLongList } from "@/domain/agent/reads/long-list";
@@ -21,10 +21,10 @@ import type {
 import { QuillmereError } from "@/domain/core/app-error";
 import { inOrder } from "@/domain/core/lists/in-order";
 import { codePointCount } from "@/domain/core/text/code-points";
-import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
+import type { WorkspaceType } from "@/domain/core/workspace-records";
 import type { WorkCandidate } from "@/domain/proposals/candidate";
 import type { AgentProposal } from "@/domain/proposals/proposal";
-import { assertNotStopped, unlessStopped } from "./assert-not-stopped";
+import { unlessStopped } from "./assert-not-stopped";
 import { AGENTS_MD_BUDGET, AgentRuntimeContextBuilder } from "./context/builder";
 import { AgentWorks, type AgentWorksOptions } from "./context/works";
 import type { AgentResourceGateway } from "./resources/gateway";
@@ -37,8 +37,6 @@ export interface AgentWorkspaceGatewayOptions extends AgentWorksOptions {
   readonly resources: AgentResourceGateway;
   readonly candidates: Pick<WorkCandidates, "load">;
   readonly stager: Pick<AgentProposalStager, "stage">;
-  /** The document that the author has open now, which may have changed since the run began. */
-  openDocument(): Promise<WorkspaceDocumentSelection | null>;
 }
 
 type DraftTarget = Extract<WritingAgentTarget, { readonly kind: "draft" }>;
@@ -101,24 +99,22 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
     });
   }
 
-  async queryLinkedMaterials(
+  queryLinkedMaterials(
     projectId: string,
     type: WorkspaceType,
     intent: ToolIntentOf<"query_linked_material_entries">,
     signal: AbortSignal,
   ): Promise<AgentMaterialResult> {
-    const scope = await this.activeScope(projectId, type, signal);
-    return this.options.resources.queryMaterials(projectId, type, scope, intent, signal);
+    return this.options.resources.queryMaterials(projectId, type, intent, signal);
   }
 
-  async loadSkill(
+  loadSkill(
     projectId: string,
     type: WorkspaceType,
     intent: ToolIntentOf<"load_skill">,
     signal: AbortSignal,
   ): Promise<AgentListResult> {
-    const scope = await this.activeScope(projectId, type, signal);
-    return this.options.resources.loadSkill(projectId, type, scope, intent, signal);
+    return this.options.resources.loadSkill(projectId, type, intent, signal);
   }
 
   stageProposal(request: StageProposalRequest, signal: AbortSignal): Promise<AgentProposal> {
@@ -199,20 +195,6 @@ export class AgentWorkspaceGatewayAdapter implements AgentWorkspacePort {
         countWritingContentCharacters(bookDocumentBody(target, content)),
       ]),
     );
-  }
-
-  private async activeScope(
-    projectId: string,
-    workspaceType: WorkspaceType,
-    signal: AbortSignal,
-  ): Promise<AgentResourceScope> {
-    assertNotStopped(signal);
-    const open = await this.options.openDocument();
-    if (open?.projectId !== projectId || open.workspaceType !== workspaceType) {
-      throw new Error("当前作品没有活动文档，不能计算按阶段资源权限。");
-    }
-    const activeDocumentId = open.documentId;
-    return this.context.resourceScope({ projectId, workspaceType, activeDocumentId });
   }
 }
 

@@ -7,7 +7,7 @@ import { oneLine } from "@/domain/core/text/one-line";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
 import { joinPresent, type OptionalLine } from "./lines";
 
-/** A list of materials or skills under a heading: their catalog data, never their text. */
+/** A list of materials or skills under a heading: what they are called and for, never their text. */
 export function renderResources(
   heading: string,
   resources: AgentResourceDescriptorResult,
@@ -26,10 +26,16 @@ export function renderResources(
         ],
         "｜",
       ),
+      item.domain === "skill" && skillDescriptionLine(item),
       includeDescriptions && libraryLine(resources.items, at),
     ]),
     ...diagnosticLines(resources),
   ]);
+}
+
+/** On a line of its own, since models copy the line of a skill for its name. */
+export function skillDescriptionLine({ description }: AgentResourceDescriptor): OptionalLine {
+  return description !== "" && `  使用说明：${oneLine(description)}`;
 }
 
 /** The materials that the agent may read, and how it reads them. */

@@ -19,7 +19,7 @@ import {
   renderLongPlotFocus,
 } from "./long-focus";
 import { renderPendingProposals } from "./pending-proposals";
-import { renderMaterialContext, renderResources } from "./resources";
+import { renderMaterialContext, renderResources, skillDescriptionLine } from "./resources";
 
 /** The work's snapshot, the outcome of earlier proposals, and last the author's request. */
 export function renderWritingAgentUserMessage(
@@ -110,11 +110,14 @@ function renderLongListScopeGuide(): string {
 function skillSection({ items }: AgentResourceDescriptorResult): string {
   const skills = items.filter(({ available }) => available);
   if (skills.length === 0) return "可按需加载的技能: 无";
-  return [
+  return joinPresent([
     "可按需加载的技能：",
-    ...skills.map(({ title, kind, entryId }) => `- ${title} [${kind}]（id=${entryId}）`),
+    ...skills.flatMap((skill) => [
+      `- ${skill.title} [${skill.kind}]（id=${skill.entryId}）`,
+      skillDescriptionLine(skill),
+    ]),
     "技能正文用 load_skill 加载；name 优先传完整标题，也可以用条目标题的短名或库名，但必须恰好命中一个技能。",
-  ].join("\n");
+  ]);
 }
 
 /** For a run that has no snapshot of a work. */

@@ -1,10 +1,4 @@
 import {
-  type AgentResourceScope,
-  availableProfileResourceScope,
-  LONG_AGENT_PROFILE_V1,
-  writingAgentProfileForWorkspace,
-} from "@/domain/agent/profiles";
-import {
   MAX_PENDING_PROPOSAL_SUMMARIES,
   PENDING_PROPOSAL_SUMMARY_MAX_LENGTH,
   type PendingAgentProposalSummary,
@@ -40,11 +34,11 @@ export class AgentRuntimeContextBuilder {
   async build(request: RuntimeContextRequest): Promise<WritingAgentRuntimeContext> {
     const { works, resources } = this.options;
     const { projectId, workspaceType, activeDocumentId } = request;
-    const { scope, ...work } =
+    const work =
       workspaceType === "long"
         ? await this.loadLong(projectId, activeDocumentId)
         : await this.loadBook(projectId, workspaceType, activeDocumentId);
-    const bound = await resources.describe(projectId, workspaceType, scope);
+    const bound = await resources.describeForRun(projectId, workspaceType);
     const unsettled = await works.reviewableProposals(projectId, workspaceType);
     const agentsMd = (await works.loadAgentsMd(projectId, workspaceType)) ?? "";
     if (codePointCount(agentsMd) > AGENTS_MD_BUDGET) {
@@ -67,28 +61,15 @@ export class AgentRuntimeContextBuilder {
     });
   }
 
-  /** The kinds of materials and skills that the agent may read while this document is open. */
-  async resourceScope(request: RuntimeContextRequest): Promise<AgentResourceScope> {
-    const { projectId, workspaceType, activeDocumentId } = request;
-    if (workspaceType !== "long") {
-      return (await this.loadBook(projectId, workspaceType, activeDocumentId)).scope;
-    }
-    await this.options.works.loadLong(projectId, mismatch);
-    return LONG_AGENT_PROFILE_V1.maximumResourceScope;
-  }
-
   private async loadBook(projectId: string, type: BookType, activeDocumentId: string) {
     const manifest = await this.options.works.loadBook(projectId, type, mismatch);
     const activeTarget = bookTargetForDocument(manifest, activeDocumentId);
-    const directory = bookDirectory(manifest, activeTarget);
-    const profile = writingAgentProfileForWorkspace(type);
     return {
       title: manifest.title,
       genre: manifest.genre,
       structureRevision: { kind: "structure", value: manifest.revision },
       activeTarget,
-      directory,
-      scope: availableProfileResourceScope(profile, directory.stage),
+      directory: bookDirectory(manifest, activeTarget),
     };
   }
 
@@ -100,7 +81,6 @@ export class AgentRuntimeContextBuilder {
       structureRevision: { kind: "structure", value: index.updatedAt },
       activeTarget: longTargetForDocument(index, activeDocumentId),
       directory: longDirectory(index, activeDocumentId),
-      scope: LONG_AGENT_PROFILE_V1.maximumResourceScope,
     };
   }
 }

@@ -6,14 +6,13 @@ import { emptyLongResourceBindings } from "@/domain/novels/long-manifest";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { faultyFiles, testEveryFault } from "../../../../tests/support/disk/faults";
-import { openedDocument } from "../../../../tests/support/storage/novels";
 import {
   FIRST_SECTION,
   putSmallWorks,
   SMALL_NOVEL_ROOT,
   startProposalStore,
 } from "../../../../tests/support/storage/stored-proposals";
-import { smallNovel, WRITTEN_AT } from "../../../../tests/support/works/small-novel";
+import { WRITTEN_AT } from "../../../../tests/support/works/small-novel";
 import type { LinkedLibraries } from "./bindings";
 
 const { signal } = new AbortController();
@@ -173,10 +172,13 @@ describe("skills", () => {
     ["Noir 文风", "旧正文"],
     ["残缺", "---\nname: 名\n---\n正文"],
     ["长篇", skillText("😀".repeat(100_000))],
+    ["标记", `\uFEFF${skillText("有标记。")}`],
   ];
 
   test.each([
     ["文风", "【技能：库s · 文风】\n\n短句。", []],
+    ["/库s · 文风", "【技能：库s · 文风】\n\n短句。", []],
+    ["标记", "【技能：库s · 标记】\n\n有标记。", []],
     ["库s · 文风 [style]", "【技能：库s · 文风】", []],
     ["Noir", "旧正文", ["[legacy-skill-format]"]],
     ["风", "更具体的短名：\n- 库s · 文风（短名：文风） [style]\n- 库s · Noir 文风", []],
@@ -195,10 +197,8 @@ describe("skills", () => {
     expect(complete).toBe(codes.length === 0);
   });
 
-  test("a novel's agent gets JSON, whatever the letter case, while the novel is open", async () => {
-    const { storage, load } = await withSkills(SKILLS, NOVEL);
-    await expect(load("文风")).rejects.toThrow("当前作品没有活动文档");
-    await storage.documents.select(openedDocument(smallNovel(), "file_chapter_1:body"));
+  test("a novel's agent gets JSON, whatever the letter case and the open document", async () => {
+    const { load } = await withSkills(SKILLS, NOVEL);
     const answer = async (reference: string) => JSON.parse((await load(reference)).content);
     expect(await answer("文风")).toMatchObject({ name: "名", description: "用途", body: "短句。" });
     expect(await answer("noir")).toMatchObject({ name: "Noir 文风", description: "简介" });
@@ -206,24 +206,32 @@ describe("skills", () => {
     expect(await answer("残缺")).toMatchObject([{ available: false }]);
     expect(await answer("库s · 文风 [style]（id=e0）")).toMatchObject({ body: "短句。" });
     expect(await answer("e0")).toMatchObject({ body: "短句。" });
+    expect(await answer("/库s · 文风")).toMatchObject({ body: "短句。" });
     expect(await answer("诗")).toMatchObject({
       loadable: SKILLS.map(([title]) => `库s · ${title}`),
     });
   });
 
-  test("a large style library is out of scope in a plot stage, and stops no run", async () => {
-    const { storage, port, load } = await withSkills(numbered(1001, null));
+  test("a style skill is read in a plot stage too, and the run's list says what each is for", async () => {
+    const { storage, port, load } = await withSkills([...SKILLS, ...numbered(1001, null)]);
     await storage.documents.select(PLOT_STAGE);
-    const { content, diagnostics } = await load("条目7");
-    expect(content).toContain("找到同名已附加技能「库s · 条目7」，但不在当前智能体读取范围内。");
-    expect(diagnostics).toHaveLength(1000);
+    expect((await load("文风")).content).toContain("短句。");
     const { skillResources } = await port.loadRuntimeContext({
       projectId: "book_small",
       workspaceType: "short",
       activeDocumentId: "doc_plot",
     });
-    expect(skillResources.items[0]?.unavailableReason).toBe("当前智能体无权读取。");
-    expect(skillResources.diagnostics.at(-1)?.message).toContain("省略 937 项");
+    const { items, diagnostics } = skillResources;
+    expect(items.slice(0, 6).map(({ description }) => description)).toEqual([
+      "用途",
+      "",
+      "",
+      "用途",
+      "用途",
+      "",
+    ]);
+    expect(items.every(({ available }) => available)).toBe(true);
+    expect(diagnostics).toMatchObject([{ message: expect.stringContaining("省略 942 项") }]);
   });
 
   test("a missing library and one of another kind are diagnostics", async () => {

@@ -1,7 +1,7 @@
 import { jsonStringIn, splitLines } from "@/domain/catalog/entry-lines";
 import type { CatalogEntryRead } from "@/storage/proposals/resources/catalog-reader";
 
-const FRONT_MATTER = /^---\r?\n(.*?)\r?\n---\r?\n/s;
+const FRONT_MATTER = /^\uFEFF?---\r?\n(.*?)\r?\n---\r?\n/s;
 const FIELD_LINE = /^([A-Za-z][\w-]*):(.*)$/s;
 
 /** `diagnostics` are lines for the tool's result; a skill without any was loaded completely. */
@@ -19,7 +19,7 @@ export type LoadedSkill = { readonly diagnostics: readonly string[] } & (
 export function parseSkillMarkdown(read: CatalogEntryRead): LoadedSkill {
   const { content, descriptor } = read;
   const cut = read.truncated ? ["[content-truncated] 技能正文超过单次工具读取上限。"] : [];
-  if (!/^---\r?\n/.test(content)) {
+  if (!/^\uFEFF?---\r?\n/.test(content)) {
     return {
       valid: true,
       name: descriptor.entryTitle,
@@ -41,6 +41,12 @@ export function parseSkillMarkdown(read: CatalogEntryRead): LoadedSkill {
     return invalid("技能 frontmatter 缺少 name、description 或非空正文。");
   }
   return { valid: true, name, description, body, diagnostics: cut };
+}
+
+/** What a skill is for, as its header says; empty when it doesn't. */
+export function skillDescriptionIn(content: string): string {
+  const header = FRONT_MATTER.exec(content)?.[1] ?? "";
+  return fieldsIn(header).get("description") ?? "";
 }
 
 function fieldsIn(frontMatter: string): ReadonlyMap<string, string> {
