@@ -37,20 +37,16 @@ const gone = own({ modelId: "gone", thinkingLevel: "high" });
 const judgedBy = (evaluator: object) => ({ enabled: true, selection: "auto", evaluator });
 
 test.each([
-  ["子智能体配置的模型不存在，请刷新模型配置后重试。", gone],
-  ["子智能体的思考等级不受所选模型支持，请重新配置。", own({ thinkingLevel: "unheard" })],
-  [
-    "子智能体的温度不受所选模型支持，请重新配置。",
-    own({ thinkingLevel: "off", temperature: 1.99 }),
-  ],
-  [
-    "评估助手配置的模型不存在，请刷新模型配置后重试。",
-    { agentMode: "pure-bare", draw: judgedBy(gone) },
-  ],
+  ["「writer」所选的模型已删除或停用", gone],
+  ["「writer」的思考等级不受所选模型支持", own({ thinkingLevel: "unheard" })],
+  ["「writer」的温度不受所选模型支持", own({ thinkingLevel: "off", temperature: 1.99 })],
+  ["「writer」的评估助手所选的模型已删除或停用", { agentMode: "pure-bare", draw: judgedBy(gone) }],
 ])("a prompt in team mode fails before any request: %s", async (message, fields) => {
   const app = await startTeamApp([member("writer", fields)]);
   await app.state.sendPrompt("写吧");
-  expect(app.state.lastError?.message).toBe(message);
+  expect(app.state.lastError?.message).toBe(
+    `团队成员${message}。请在「智能体团队」中打开这位成员，重新选择，或停用这位成员。`,
+  );
   expect(app.server.requests).toEqual([]);
 });
 

@@ -12,20 +12,23 @@ export interface ResolvedAgentTeam {
 }
 
 const MISMATCH_TEXTS: Readonly<Record<ModelChoiceMismatch, string>> = {
-  model: "配置的模型不存在，请刷新模型配置后重试。",
-  "thinking-level": "的思考等级不受所选模型支持，请重新配置。",
-  temperature: "的温度不受所选模型支持，请重新配置。",
+  model: "所选的模型已删除或停用",
+  "thinking-level": "的思考等级不受所选模型支持",
+  temperature: "的温度不受所选模型支持",
 };
+const WAY_OUT = "请在「智能体团队」中打开这位成员，重新选择，或停用这位成员。";
 
 /** Refuses a team before its run begins, if a member or an evaluator could not run on its model. */
 export function assertTeamModelsFit({ definitions, models }: ResolvedAgentTeam): void {
   function check(subject: string, choice: ModelChoice): void {
     const mismatch = modelChoiceMismatch(choice, models);
-    if (mismatch) throw new QuillmereError("configuration", subject + MISMATCH_TEXTS[mismatch]);
+    if (!mismatch) return;
+    throw new QuillmereError("configuration", `${subject}${MISMATCH_TEXTS[mismatch]}。${WAY_OUT}`);
   }
   for (const member of definitions) {
-    check("子智能体", member);
+    const subject = `团队成员「${member.name}」`;
+    check(subject, member);
     const draw = activeSubagentDraw(member);
-    if (draw?.selection === "auto") check("评估助手", draw.evaluator);
+    if (draw?.selection === "auto") check(`${subject}的评估助手`, draw.evaluator);
   }
 }
