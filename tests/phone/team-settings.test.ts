@@ -35,8 +35,11 @@ test("a member is drafted from a skill, and stored only when it is saved", async
   await app.press("文风 · 对话");
   const draft = { name: "对话师", description: "改对话时", system_prompt: "你是对话子智能体。" };
   model.reply({ toolCalls: [{ name: "write_subagent_draft", arguments: draft }] }, "好了。");
+  await app.press("只交回结论");
   await app.press("生成成员草稿");
   await waitForText(app, "保存成员");
+  const readOnly = { name: "子智能体运行模式：纯净·只读", checked: true };
+  expect(app.screen.getByRole("radio", readOnly)).toBeTruthy();
   expect(storedTexts().join()).not.toContain("对话师");
 
   await app.press("展开职责与工作方法");

@@ -18,7 +18,10 @@ import { useTeamStyles } from "./styles";
 
 interface AgentTeamAuthoringWizardProps {
   readonly team: AgentTeamProfile;
-  readonly onDraft: (draft: SubagentAuthoringDraft) => void;
+  readonly onDraft: (
+    draft: SubagentAuthoringDraft,
+    outputMode: SubagentAuthoringOutputMode,
+  ) => void;
   readonly onClose: () => void;
 }
 
@@ -51,7 +54,7 @@ export function AgentTeamAuthoringWizard({
     setProgress("");
     const request = { teamId: team.id, modelId, outputMode, skills };
     const outcome = await currentState().generateAgentTeamDraft(request, setProgress);
-    if (outcome.status === "done" && outcome.value) onDraft(outcome.value);
+    if (outcome.status === "done" && outcome.value) onDraft(outcome.value, outputMode);
   }
 
   return (

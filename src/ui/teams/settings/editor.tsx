@@ -39,6 +39,7 @@ type EditorView =
   | { readonly kind: "member"; readonly member: SubagentDefinition };
 
 const LIST: EditorView = { kind: "list" };
+const AGENT_MODES = { write: "standard", handoff: "pure-read" } as const;
 const EMPTY_DRAFT: SubagentAuthoringDraft = { name: "", description: "", systemPrompt: "" };
 
 /** The members of one team. Every change is saved at once. */
@@ -55,7 +56,7 @@ export function AgentTeamEditor({ onViewChange, ...props }: AgentTeamEditorProps
       return (
         <AgentTeamAuthoringWizard
           team={props.team}
-          onDraft={(draft) => openMember(newMember(draft))}
+          onDraft={(draft, outputMode) => openMember(newMember(draft, AGENT_MODES[outputMode]))}
           onClose={showList}
         />
       );
@@ -175,9 +176,12 @@ function OpenMember({ team, disabled, save, member, onClose }: OpenMemberProps) 
   );
 }
 
-function newMember(draft: SubagentAuthoringDraft): SubagentDefinition {
+function newMember(
+  draft: SubagentAuthoringDraft,
+  agentMode: SubagentDefinition["agentMode"] = "standard",
+): SubagentDefinition {
   const id = currentState().createTeamMemberId();
-  return { id, ...draft, enabled: true, agentMode: "standard", modelMode: "inherit" };
+  return { id, ...draft, enabled: true, agentMode, modelMode: "inherit" };
 }
 
 /** An edited member keeps its place; a new one comes last. */

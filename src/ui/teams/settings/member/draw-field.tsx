@@ -6,6 +6,7 @@ import {
 } from "@/domain/teams/draw-settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { TeamEnableToggle } from "@/ui/teams/settings/enable-toggle";
 import { TeamHeading } from "@/ui/teams/settings/heading";
 import { useTeamStyles } from "@/ui/teams/settings/styles";
@@ -109,7 +110,19 @@ function DrawFields(props: DrawFieldsProps) {
 
 function DrawEvaluatorField({ draw, models, disabled, onChange }: DrawFieldsProps) {
   const styles = useTeamStyles();
+  const confirm = useConfirm();
   const rules = evaluatorPromptText(draw);
+
+  async function restoreDefault(): Promise<void> {
+    const isConfirmed = await confirm({
+      title: "恢复默认评估规则？",
+      message: "你写的评估规则会被默认内容替换，不能撤销。",
+      confirmLabel: "替换为默认",
+      destructive: true,
+    });
+    if (isConfirmed) onChange(withDefaultEvaluatorPrompt(draw));
+  }
+
   return (
     <View role="group" aria-label={DRAW_COPY.evaluator} style={[styles.card, styles.cardBody]}>
       <TeamHeading title={DRAW_COPY.evaluator} />
@@ -130,7 +143,7 @@ function DrawEvaluatorField({ draw, models, disabled, onChange }: DrawFieldsProp
             tone="ghost"
             accessibilityLabel="恢复默认评估规则"
             busy={disabled}
-            onPress={() => onChange(withDefaultEvaluatorPrompt(draw))}
+            onPress={() => void restoreDefault()}
           />
         )}
         <Text style={styles.text}>
