@@ -17,7 +17,7 @@ import { createKilnLongWritingAgentTools } from "./long/tools";
 const CHANGING_TOOLS = agentToolsOfKind("write");
 
 /** Those whose arguments name objects of the work. */
-const WORK_TOOLS: ReadonlySet<string> = new Set(["list", "read", ...CHANGING_TOOLS]);
+const WORK_TOOLS: ReadonlySet<string> = agentToolsOfKind("read", "write");
 
 /** The tools through which one agent reads and changes the run's work, in the run's order. */
 export function createKilnWritingAgentTools(

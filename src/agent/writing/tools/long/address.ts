@@ -25,7 +25,7 @@ const KIND_BY_ID_PREFIX: ReadonlyMap<string, LongKind> = new Map([
   ["beat", "beat"],
 ]);
 
-const CHAPTER_DOCUMENT_LABELS = new Map([
+const CHAPTER_ADDRESS_LABELS = new Map([
   ["card", "章卡"],
   ["body", "正文"],
   ["character_state", "人物状态"],
@@ -45,7 +45,7 @@ const DOCUMENTS_BY_KIND = new Map([
       delete: "core_profile",
     },
   ],
-  ["chapter", { noun: "章卡", labels: CHAPTER_DOCUMENT_LABELS, meta: "card", delete: "body" }],
+  ["chapter", { noun: "章卡", labels: CHAPTER_ADDRESS_LABELS, meta: "card", delete: "body" }],
 ]);
 
 /** "text" reads or writes a document; "meta" changes only the object's fields. */
