@@ -92,7 +92,7 @@ const BLOCKED_BY = {
   answer: REPLACEMENT,
   "resource-change": REPLACEMENT,
   "library-change": ANY_CHANGE,
-  // A text that a sync has changed is not saved over: the draft is then outdated.
+  // What is typed over a text that a sync has changed is carried over when it is saved.
   "library-typing": [...LIBRARY_CHANGE, "isSwitchingWorkspace", "isOpenDocumentMoving"],
   // Approving and rejecting, which go on during a run.
   "library-edit": [...LIBRARY_CHANGE, ...REPLACEMENT, "syncPending"],

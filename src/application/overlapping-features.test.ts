@@ -75,8 +75,8 @@ test("a member whose model another device deleted fails the prompt before any re
   await a.sync({ resolutions: issues.map(({ token }) => ({ token, item: null })) });
 
   await a.state.sendPrompt("分头写");
-  expect(a.state.conversation.messages.at(-1)?.error?.message).toBe(
-    "子智能体配置的模型不存在，请刷新模型配置后重试。",
+  expect(a.state.conversation.messages.at(-1)?.error?.message).toContain(
+    "「writer」所选的模型已删除或停用",
   );
   expect(model.requests).toEqual([]);
 });

@@ -46,8 +46,9 @@ const openDrawer = (page: Page) => button(page, "打开导航").click();
 const card = (page: Page, status: string) =>
   page.getByRole("group", { name: `资料库修改提案，雨夜，${status}` });
 
+const readRain = call("read_material_entry", { name: "雨夜" });
 const appendToRain = (body: string) => [
-  call("read_material_entry", { name: "雨夜" }),
+  readRain,
   call("edit_material_entry", { name: "雨夜", mode: "append", body }),
 ];
 
@@ -75,8 +76,6 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await page.getByText("还没有技能库").waitFor();
   await createLibraryProject(page, "文风写作技能库", " 文风 ");
   await createLibraryProject(page, "剧情素材库", "片段");
-  await createLibraryProject(page, "素材分组", "悬疑包");
-  await page.getByLabel("悬疑包", { exact: true }).waitFor();
   await createEntry(page, "文风", "冷峻");
   await button(page, "打开冷峻").click();
   await waitForDocument(page, "冷峻");
@@ -122,7 +121,9 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await card(page, "已拒绝").waitFor();
   await expectEntryText(page, "雨下了一夜。");
 
-  await propose(page, server, "再试一句", appendToRain("屋檐在滴水。"));
+  const rain = { original_text: "雨下了一夜。", new_text: "大雨下了一夜。" };
+  const change = { name: "雨夜", mode: "replace_fragments", replacements: [rain] };
+  await propose(page, server, "改一句", [readRain, call("edit_material_entry", change)]);
   await showPage(page, "写作");
   await manuscript(page).click();
   await manuscript(page).fill("雨下了三天。");
@@ -131,8 +132,9 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await card(page, "内容已变化").waitFor();
   await expectAccessible(page);
   await expectEntryText(page, "雨下了三天。");
-  await button(page, "拒绝").click(); // or the chat's earlier prompts could never be edited again
+  await button(page, "重新确认").click();
   await card(page, "内容已变化").waitFor({ state: "detached" });
+  await expectEntryText(page, "大雨下了三天。");
 
   await openDrawer(page);
   await chooseRowAction(page, "雨夜来客", "资料绑定");
@@ -190,7 +192,7 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await card(page, "已接受").waitFor();
   await button(page, "跳转文件").click();
   await waitForDocument(page, "雨夜");
-  expect(await manuscript(page).inputValue()).toBe("雨下了三天。\n\n河水涨了。");
+  expect(await manuscript(page).inputValue()).toBe("大雨下了三天。\n\n河水涨了。");
 
   await openDrawer(page);
   await chooseRowAction(page, "雨夜", "删除");

@@ -90,9 +90,10 @@ test("the drawer stays open when a library with unsaved text can't give way to a
   await app.press("心得，已折叠");
   await app.press("打开库说明");
 
-  // As if another writer had changed the text, so that no save succeeds.
+  // As if the library's files were gone, so that no save succeeds.
   const open = runningApp.getState().libraryWorkspace;
-  const document = { ...open.document, revision: "v1:1:00000000" };
+  const selection = { ...open.document.selection, libraryId: "skilllib_gone" };
+  const document = { ...open.document, selection };
   await act(async () => runningApp.setState({ libraryWorkspace: { ...open, document } }));
   await app.type("库说明 Markdown 文本", "还没存下的话。");
   await app.press("打开导航");

@@ -59,17 +59,17 @@ test("skills are made in a library's chat and from a work's, and edited in the l
   expect(storedTexts()).toContain("---\nname: 冷峻\ndescription: 写动作时\n---\n\n多用动词。");
 
   // As if the agent's change had landed under the author's typing.
-  const open = runningApp.getState().libraryWorkspace;
-  const document = { ...open.document, revision: "v1:0:00000000" };
-  await act(async () => runningApp.setState({ libraryWorkspace: { ...open, document } }));
-  await app.type(MANUSCRIPT, "我的修改");
+  const { libraryWorkspace: open, libraryDraft: stored } = runningApp.getState();
+  const libraryDraft = stored.replace("多用动词。", "");
+  const document = { ...open.document, content: libraryDraft, revision: "v1:0:00000000" };
+  const libraryWorkspace = { ...open, document };
+  await act(async () => runningApp.setState({ libraryWorkspace, libraryDraft }));
+  await app.type(MANUSCRIPT, `${libraryDraft}我的修改。`);
   await app.wait(1000);
-  await app.press("重新打开");
-  expect(app.screen.getByLabelText(MANUSCRIPT).props.value).toContain("多用动词。");
-  await app.press("恢复我的修改");
-  expect(app.screen.getByLabelText(MANUSCRIPT).props.value).toBe("我的修改");
-  await app.press("撤销");
-  expect(app.screen.getByLabelText(MANUSCRIPT).props.value).toContain("多用动词。");
+  for (const words of ["多用动词。", "我的修改。"]) {
+    expect(app.screen.getByLabelText(MANUSCRIPT).props.value).toContain(words);
+    expect(storedTexts().join()).toContain(words);
+  }
 
   await app.press(/^切换条目，/);
   await app.press(/^库说明，/, "radio");

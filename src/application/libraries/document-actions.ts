@@ -6,7 +6,7 @@ import type { MarkdownMetadata } from "@/domain/catalog/markdown-header";
 import { updateMaterialMarkdownMetadata } from "@/domain/catalog/material-markdown";
 import { updateSkillMarkdownMetadata } from "@/domain/catalog/skill-markdown";
 import type { LibraryContext } from "./context";
-import { isLibraryOpen, openLibrarySelection } from "./state";
+import { isLibraryOpen } from "./state";
 
 type WithoutRevision<Change> = Change extends unknown
   ? Omit<Change, "expectedProjectRevision">
@@ -21,14 +21,13 @@ export type LibraryMetadataResult =
   | { readonly saved: false; readonly content?: string; readonly message: string };
 
 export interface LibraryDocumentActions {
-  /** Saves what is open first. Reopening a document with an outdated draft keeps that draft aside. */
+  /** Saves what is open first. */
   openLibrary(selection: LibrarySelection): Promise<Outcome>;
   /** Done at once when none is open. */
   closeLibrary(): Promise<Outcome>;
   manageLibrary(change: LibraryChange): Promise<Outcome>;
   /** Takes what the author typed into the open library document. */
   updateLibraryDocument(text: string): void;
-  dismissLibraryKeptDraft(): void;
   /** Writes an entry's name and description into its header, unless the draft has moved on. */
   saveLibraryMetadata(
     selection: LibrarySelection,
@@ -43,36 +42,19 @@ const UPDATE_HEADER = {
 };
 
 export function createLibraryDocumentActions({
-  store: { get, set },
+  store: { get },
   gate,
   persistence,
   reload,
-  service: { libraryManagement: libraries, textJournal },
+  service: { libraryManagement: libraries },
 }: LibraryContext): LibraryDocumentActions {
   async function open(selection: LibrarySelection): Promise<void> {
-    const outdatedDraft = await saveBeforeOpening(selection);
+    await persistence.flush();
     await gate.flush();
     const loaded = await libraries.load(selection, true);
     // The work's editor takes text until the library's replaces it.
     while (get().saveState !== "saved") await gate.flushDocument();
     reload.show(loaded);
-    if (outdatedDraft !== null) set({ libraryKeptDraft: outdatedDraft, lastError: null });
-  }
-
-  /** Gives the draft that can never be saved, and keeps it until the author has dealt with it. */
-  async function saveBeforeOpening(selection: LibrarySelection) {
-    try {
-      await persistence.flush();
-      return null;
-    } catch (failure) {
-      const state = get();
-      const isReopened = sameLibrarySelection(openLibrarySelection(state), selection);
-      if (!isReopened || !state.libraryDraftOutdated) throw failure;
-      await persistence.conversations.flushConversation();
-      const draft = { selection, content: state.libraryDraft };
-      textJournal.postpone(draft);
-      return draft;
-    }
   }
 
   async function manage(change: LibraryChange): Promise<void> {
@@ -143,11 +125,6 @@ export function createLibraryDocumentActions({
       if (!isBlocked(state, "library-typing")) persistence.documents.edit(text);
     },
 
-    dismissLibraryKeptDraft() {
-      const { libraryKeptDraft } = get();
-      if (libraryKeptDraft) textJournal.drop(libraryKeptDraft);
-      set({ libraryKeptDraft: null });
-    },
     saveLibraryMetadata,
   };
 }

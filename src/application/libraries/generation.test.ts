@@ -1,6 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { rewriteReviewBlocked } from "@/application/runs/rewrite-checks";
-import { nearestNode } from "@/domain/workspace/work-documents";
+import type { Platform } from "@/platform/platform";
 import type { AgentApp } from "../../../tests/support/apps/agent";
 import { failDisk, hookedFiles, latch, toolCall } from "../../../tests/support/apps/agent";
 import {
@@ -11,6 +11,7 @@ import {
 } from "../../../tests/support/apps/library";
 import { doneValue } from "../../../tests/support/apps/outcome";
 import { required } from "../../../tests/support/required";
+import { appStorageOn } from "../../../tests/support/storage/workspace";
 
 const ASK = { approvalMode: "request-approval" } as const;
 const AUTO = { approvalMode: "auto" } as const;
@@ -68,14 +69,22 @@ describe("a proposal", () => {
     expect(await nextRequest()).not.toContain("还在等用户决定");
   });
 
-  test("is in conflict with what the author has typed since, saved or not", async () => {
+  test("is written beside what the author has typed since, saved or not", async () => {
     const { app, entry, id } = await startWithProposal();
     app.state.updateLibraryDocument("我的");
-    expect(await app.state.approveLibraryProposal(id)).toMatchObject({
-      error: { message: "资料库内容版本已变化，没有覆盖你的最新编辑，请重新生成。" },
-    });
-    expect(proposalOf(app).status).toBe("conflict");
-    expect((await storedLibrary(app, entry)).document.content).toBe("我的");
+    doneValue(await app.state.approveLibraryProposal(id));
+    expect((await storedLibrary(app, entry)).document.content).toBe("我的\n\n又一句");
+    expect(app.state.libraryDraft).toBe("我的\n\n又一句");
+  });
+
+  test("follows an earlier one, though neither had been accepted when it was made", async () => {
+    const { app, id } = await startWithProposal();
+    app.server.reply(...appendToEntry("再一句"), "请过目。");
+    doneValue(await app.state.sendLibraryPrompt("再补一句", ASK));
+    const later = proposalOf(app).id;
+    doneValue(await app.state.approveLibraryProposal(id));
+    doneValue(await app.state.approveLibraryProposal(later));
+    expect(app.state.libraryDraft).toBe("旧文\n\n又一句\n\n再一句");
   });
 
   test("comes back with its session, and blocks a rewrite until it is decided", async () => {
@@ -104,6 +113,38 @@ describe("a proposal", () => {
     expect(await stored()).toMatchObject({ messages: [], history: [] });
   });
 });
+
+test.each([ASK, AUTO])(
+  "an agent corrects the entry that it has just created (%j)",
+  async ({ approvalMode }) => {
+    const { app } = await startLibraryApp();
+    const place = { stage_id: "other", title: "灯塔", name: "灯塔", description: "写海时" };
+    const correct = (original_text: string, new_text: string) =>
+      toolCall("edit_material_entry", {
+        name: "灯塔",
+        mode: "replace_fragments",
+        replacements: [{ original_text, new_text }],
+      });
+    app.server.reply(
+      toolCall("create_material_entry", { ...place, body: "灯灭了。" }),
+      correct("灭", "亮"),
+      async () => {
+        await app.until(() => openLibraryOf(app).proposals.length);
+        if (approvalMode !== "auto") {
+          doneValue(await app.state.approveLibraryProposal(proposalOf(app).id));
+        }
+        return correct("亮", "又亮");
+      },
+      "写好了。",
+    );
+    doneValue(await app.state.sendLibraryPrompt("加一条", { approvalMode }));
+    for (const { id, status } of openLibraryOf(app).proposals) {
+      if (status !== "accepted") doneValue(await app.state.approveLibraryProposal(id));
+    }
+    const lighthouses = openLibraryOf(app).context.entries.filter(({ title }) => title === "灯塔");
+    expect(lighthouses).toMatchObject([{ content: expect.stringMatching(/\n灯又亮了。$/) }]);
+  },
+);
 
 test("during a run the author can type and approve, but not undo or leave", async () => {
   const { app, overview } = await startLibraryApp();
@@ -143,32 +184,34 @@ test.each([ASK, AUTO])(
   },
 );
 
-test("text typed while an approved change lands is kept, and a reopen frees the author", async () => {
+test("text typed while an approved change lands is saved beside it", async () => {
   const { hooks, device } = hookedFiles();
-  const { app, entry, overview } = await startLibraryApp({ device });
+  const { app, entry } = await startLibraryApp({ device });
   hooks.before = (_, path) => {
     if (!path.includes("catalog-library-intent.json.") || app.state.libraryDraft !== "旧文") return;
     app.state.updateLibraryDocument("旧文，我的");
   };
   app.server.reply(...appendToEntry("又一句"), "写好了。");
   doneValue(await app.state.sendLibraryPrompt("补一句", AUTO));
-  expect(app.state).toMatchObject({ libraryDraft: "旧文，我的", libraryDraftOutdated: true });
-  expect((await app.state.openLibrary(overview)).status).toBe("failed");
+  const text = "旧文，我的\n\n又一句";
+  expect(app.state).toMatchObject({ libraryDraft: text, librarySaveState: "saved" });
+  expect((await storedLibrary(app, entry)).document.content).toBe(text);
+});
 
-  doneValue(await app.state.openLibrary(entry));
-  expect(app.state).toMatchObject({
-    libraryDraft: expect.stringContaining("又一句"),
-    librarySaveState: "saved",
-    libraryKeptDraft: { selection: entry, content: "旧文，我的" },
-    lastError: null,
-  });
-  doneValue(await app.state.closeLibrary());
-
-  const next = await app.restart(); // before the author has taken the draft back or dismissed it
-  const found = required(next.state.workspaceTrees.find(({ label }) => label.startsWith("找回")));
-  const section = nearestNode(found, ({ label }) => label.startsWith("1 "));
-  doneValue(await next.state.selectWorkspaceDocument(required(section?.document)));
-  expect(next.state.document).toBe("旧文，我的");
+test("a text that has lost its end under the author's typing is made whole by the next save", async () => {
+  let platform: Platform | undefined;
+  const device = (one: Platform) => {
+    platform = one;
+    return one;
+  };
+  const { app, entry } = await startLibraryApp({ device });
+  app.state.updateLibraryDocument("旧文。\n\n结尾。");
+  doneValue(await app.state.flushLibrary());
+  const path = `catalog-projects/materials/素材/entries/${entry.entryId}.md`;
+  await appStorageOn(required(platform)).files.backend.write(path, "旧文。");
+  app.state.updateLibraryDocument("旧文。\n\n结尾，我的。");
+  doneValue(await app.state.flushLibrary());
+  expect((await storedLibrary(app, entry)).document.content).toBe("旧文。\n\n结尾，我的。");
 });
 
 describe("when the disk fails", () => {
@@ -363,11 +406,14 @@ test("a delegated change is loaded after a restart and decided in the work's cha
   );
   await app.state.loadDelegatedLibraryProposals([reference, { ...reference, id: "unknown" }]);
   expect(rewriteReviewBlocked(app.state)).toBe(true);
+  doneValue(await app.state.openLibrary(entry));
+  app.state.updateLibraryDocument("改过的旧文");
+  doneValue(await app.state.closeLibrary());
   doneValue(await app.state.decideDelegatedLibraryProposal(reference, "approve"));
   expect(rewriteReviewBlocked(app.state)).toBe(false);
-  expect((await storedLibrary(app, entry)).document.content).toContain("又一句");
+  expect((await storedLibrary(app, entry)).document.content).toBe("改过的旧文\n\n又一句");
   doneValue(await app.state.decideDelegatedLibraryProposal(reference, "discard"));
-  expect((await storedLibrary(app, entry)).document.content).toBe("旧文");
+  expect((await storedLibrary(app, entry)).document.content).toBe("改过的旧文");
   expect(app.state.delegatedLibraryLoadingIds).toEqual([]);
 });
 

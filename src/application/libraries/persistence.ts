@@ -6,6 +6,7 @@ import { DocumentPersistence, type DocumentSlot } from "@/application/saving/doc
 import type { QuillmereService } from "@/application/service";
 import type { StoreAccess } from "@/application/state";
 import {
+  type LibraryDocument,
   type LibraryManagementRepository,
   StaleLibraryDocumentError,
 } from "@/domain/catalog/library/management";
@@ -14,6 +15,7 @@ import {
   libraryDocumentId,
   sameLibrarySelection,
 } from "@/domain/catalog/library/selection";
+import { mergeTyping } from "@/domain/core/text/merge/change";
 import { isLibraryOpen, openLibrarySelection } from "./state";
 
 /** The debounced saving of the open library's document and conversation. */
@@ -71,21 +73,39 @@ function libraryDocumentSlot(
     saveStateField: "librarySaveState",
     selection: openLibrarySelection,
     keyOf: (selection) => (selection ? libraryDocumentId(selection) : ""),
-    isStale: () => false, // the editor takes no text while an agent's change is written
+    isStale: () => false, // a save finds out, and carries over what was typed
     async write({ selection, content }) {
       const open = get().libraryWorkspace?.document;
-      if (!open || !sameLibrarySelection(open.selection, selection)) return;
-      const document = await libraries
-        .saveDocument(open.selection, content, open.revision)
-        .catch((failure) => {
-          if (failure instanceof StaleLibraryDocumentError) set({ libraryDraftOutdated: true });
-          throw failure;
+      if (!open || !sameLibrarySelection(open.selection, selection)) return content;
+      const document = await saveTyping(libraries, open, content);
+      const { libraryWorkspace: workspace, libraryDraft } = get();
+      if (workspace && sameLibrarySelection(workspace.document.selection, selection)) {
+        set({
+          libraryWorkspace: { ...workspace, document },
+          libraryDraft: mergeTyping(content, libraryDraft, document.content),
         });
-      const workspace = get().libraryWorkspace;
-      if (!workspace || !sameLibrarySelection(workspace.document.selection, selection)) return;
-      set({ libraryWorkspace: { ...workspace, document }, libraryDraftOutdated: false });
+      }
+      return document.content;
     },
   };
+}
+
+/** `typed` was made of `open`. Where an agent or a sync has changed the text since, both stay. */
+async function saveTyping(
+  libraries: LibraryManagementRepository,
+  open: LibraryDocument,
+  typed: string,
+): Promise<LibraryDocument> {
+  try {
+    return await libraries.saveDocument(open.selection, typed, open.revision);
+  } catch (failure) {
+    if (!(failure instanceof StaleLibraryDocumentError)) throw failure;
+    const stored = await libraries.loadDocument(open.selection);
+    // A text that has lost its end, or all, may be a damaged file, and the editor has the only copy.
+    const mayBeDamaged = stored.isDamaged || open.content.startsWith(stored.content);
+    const text = mayBeDamaged ? typed : mergeTyping(open.content, typed, stored.content);
+    return saveTyping(libraries, stored, text);
+  }
 }
 
 function libraryConversationSlot(

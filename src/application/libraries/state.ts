@@ -12,18 +12,11 @@ export interface OpenLibraryState {
   /** The text in the editor; the workspace's document holds the stored one. */
   readonly libraryDraft: string;
   readonly librarySaveState: SaveState;
-  /** The stored text changed under the author's edit, so no save can succeed before a reopen. */
-  readonly libraryDraftOutdated: boolean;
   readonly libraryConversationSaveState: SaveState;
   readonly libraryConversationSaveError: AppError | null;
 }
 
 export interface LibraryState extends OpenLibraryState {
-  /** The outdated draft that a reopen replaced, until the author restores or dismisses it. */
-  readonly libraryKeptDraft: {
-    readonly selection: LibrarySelection;
-    readonly content: string;
-  } | null;
   /** Equals `activeRunId` during a run of the library's own agent. */
   readonly libraryRunId: string | null;
   readonly librarySettings: LibraryAgentSettings | null;
@@ -37,14 +30,12 @@ export const NO_OPEN_LIBRARY: OpenLibraryState = {
   libraryWorkspace: null,
   libraryDraft: "",
   librarySaveState: "saved",
-  libraryDraftOutdated: false,
   libraryConversationSaveState: "saved",
   libraryConversationSaveError: null,
 };
 
 export const EMPTY_LIBRARY_STATE: LibraryState = {
   ...NO_OPEN_LIBRARY,
-  libraryKeptDraft: null,
   libraryRunId: null,
   librarySettings: null,
   libraryManagerSettings: null,

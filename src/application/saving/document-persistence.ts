@@ -23,7 +23,8 @@ export interface DocumentSlot<Selection> {
   keyOf(selection: Selection): string;
   /** Whether an agent's change of the stored text is under way, which a save would undo. */
   isStale(state: AppState): boolean;
-  write(item: DocumentSaveItem<Selection>): Promise<void>;
+  /** Gives the text that is then stored, which may also hold what others have written meanwhile. */
+  write(item: DocumentSaveItem<Selection>): Promise<string>;
 }
 
 /**
@@ -160,7 +161,7 @@ export class DocumentPersistence<
       for (const [key, item] of this.pending) {
         this.pending.delete(key);
         await this.write(item).then(
-          () => this.followTyping(item),
+          (content) => this.followTyping({ ...item, content }),
           (failure) => this.retryWithNewerText(key, item, failure),
         );
       }
@@ -173,12 +174,13 @@ export class DocumentPersistence<
     if (this.saveState !== "unsaved") this.show("saved");
   }
 
-  private async write(item: DocumentSaveItem<Selection>): Promise<void> {
+  private async write(item: DocumentSaveItem<Selection>): Promise<string> {
     const [known, failed] = this.onDisk;
     if (failed !== undefined) this.failedWrites.add(digestOf(failed));
     this.onDisk = [known, item.content];
-    await this.slot.write(item);
-    this.acceptStoredText(item.content);
+    const stored = await this.slot.write(item);
+    this.acceptStoredText(stored);
+    return stored;
   }
 
   private followTyping(written: DocumentSaveItem<Selection>): void {

@@ -212,7 +212,7 @@ test("a member's model can't be deleted during a run, and fails the prompt once 
 
   expect(await deletion()).toBe("done");
   await app.state.sendPrompt("再来");
-  expect(app.reply.error?.message).toBe("子智能体配置的模型不存在，请刷新模型配置后重试。");
+  expect(app.reply.error?.message).toContain("「writer」所选的模型已删除或停用");
 });
 
 test.each([

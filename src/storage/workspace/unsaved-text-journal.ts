@@ -77,15 +77,10 @@ export class UnsavedTextJournal {
     this.note.keep([{ selection, content, replaces }, ...this.postponed]);
   }
 
-  /** Keeps a text that its document doesn't take. The next start saves it apart, unless it is dropped. */
+  /** Keeps a text that its document doesn't take. The next start saves it apart. */
   postpone({ selection, content }: UnsavedText): void {
     this.lookForMissedEntries();
     this.postponed = [{ selection, content, replaces: [], hasFailed: true }, ...this.postponed];
-    this.forget();
-  }
-
-  drop({ content }: Pick<UnsavedText, "content">): void {
-    this.postponed = this.postponed.filter((entry) => entry.content !== content);
     this.forget();
   }
 

@@ -24,7 +24,7 @@ import { createEditorScreenStyles } from "./screen-styles";
 import { EditorTextInput } from "./text-input";
 import { TextViewModeControl } from "./text-view-mode-control";
 import { EditorTextTools } from "./tools/text-tools";
-import { type EditorTools, useEditorTools } from "./tools/use-editor-tools";
+import { useEditorTools } from "./tools/use-editor-tools";
 import { type TextViewMode, useTextViewMode } from "./use-text-view-mode";
 import { useDocumentViewportSync } from "./viewport/use-document-viewport-sync";
 
@@ -46,7 +46,7 @@ interface EditorPageProps {
   /** At the end of the breadcrumb's row. */
   readonly actions: ReactNode;
   /** Between the tool bar and the text. */
-  readonly notices?: (tools: EditorTools) => ReactNode;
+  readonly notices?: ReactNode;
 }
 
 /** A lower page, as a keyboard leaves it, folds its bars away so that the text keeps most of the room. */
@@ -141,7 +141,7 @@ export function EditorPage({
         </View>
       </InertView>
       {tools.panel && <EditorFindPanel tools={tools} locked={looksLocked} />}
-      {notices?.(tools)}
+      {notices}
       {mode === "preview" ? (
         <DocumentPreview
           key={documentKey}

@@ -134,7 +134,7 @@ function carryOut(
 
 /**
  * Every word that the editor shows during a task is still there afterwards. Where a proposal has
- * landed under the draft, the author reopens the document and takes the draft back.
+ * landed under the draft, the next save carries the draft over.
  */
 async function keepingDraft(walker: Walker, task: () => Promise<void>): Promise<void> {
   const shown = new Set(wordsIn(walker.app.libraryDraft));
@@ -150,11 +150,7 @@ async function keepingDraft(walker: Walker, task: () => Promise<void>): Promise<
   if ((await libraries.loadDocument(open.selection)).content !== open.content) {
     walker.device.faults = NO_FAULTS;
     const outcome = await walker.app.openLibrary(open.selection);
-    assert.equal(outcome.status, "done", "An outdated document can't be reopened.");
-    const kept = walker.app.libraryKeptDraft;
-    walker.log.push(`  reopened; kept ${kept?.content}`);
-    if (kept) walker.app.updateLibraryDocument(kept.content);
-    walker.app.dismissLibraryKeptDraft();
+    assert.equal(outcome.status, "done", "A changed document can't be reopened.");
   }
   for (const word of shown) {
     assert(walker.app.libraryDraft.includes(word), `${word} was typed and is lost.`);

@@ -43,7 +43,7 @@ export function buildEditTool(scope: ToolScope): AgentTool {
 }
 
 function accessRefusal(
-  { workspace: { domain }, seen, arriving, sharedState }: ToolScope,
+  { workspace: { domain }, seen, arriving }: ToolScope,
   entry: LibraryToolEntry,
   { mode }: EditArguments,
 ): string | undefined {
@@ -51,9 +51,6 @@ function accessRefusal(
   // A quotation must fit anyway; who replaces the whole text must have seen it.
   if (!seen.has(entryId) || (mode === "replace" && arriving.has(entryId))) {
     return `未修改：请先调用 read_${domain}_entry 或 search_${domain}_entries 读取并确认「${title}」的当前内容。`;
-  }
-  if (entry.pendingCreate && !sharedState) {
-    return `未修改：「${title}」已在本轮提交新建变更。请等待该变更保存后再编辑，或在 create_${domain}_entry 时一次提供最终正文。`;
   }
   if (!entry.isCurrentLibrary) {
     return `未修改：「${title}」来自同分组其它库《${entry.sourceLibraryTitle}》，只读；请先切换到该库再编辑。`;

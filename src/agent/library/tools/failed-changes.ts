@@ -1,6 +1,6 @@
 import type { AgentTool } from "@/agent/loop/tool";
 import type { ToolScope } from "./scope";
-import { createLibraryToolState, type FailedLibraryChange } from "./state";
+import { createLibraryToolState, type FailedLibraryChange, type LibraryToolEntry } from "./state";
 
 /** A change is staged while the run goes on, so its own result can't say whether that has worked. */
 export function tellingOfFailedChanges(tool: AgentTool, scope: ToolScope): AgentTool {
@@ -38,5 +38,9 @@ function takeBack({ entries, overview, seen }: ToolScope, change: FailedLibraryC
   const entry = entries[at];
   if (!entry) return;
   seen.delete(entry.entryId);
-  entries.splice(at, 1, ...stored.entries.filter(({ entryId }) => entryId === entry.entryId));
+  const isSame = ({ entryId, stageId, title }: LibraryToolEntry) =>
+    entry.pendingCreate
+      ? stageId === entry.stageId && title === entry.title // once accepted, it has another id
+      : entryId === entry.entryId;
+  entries.splice(at, 1, ...stored.entries.filter(isSame));
 }

@@ -25,7 +25,7 @@ export function mutationResult(
   done: string,
 ): LibraryToolResult {
   const target = pendingCreate
-    ? ({ operation: "create", ...(scope.sharedState && { creationId: documentId }) } as const)
+    ? ({ operation: "create", creationId: documentId } as const)
     : ({ operation: "edit", entryId, documentId } as const);
   return textResult(answer(scope, done, before.content, content), {
     kind: "library-entry-mutation",

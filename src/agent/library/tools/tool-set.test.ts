@@ -12,7 +12,6 @@ import {
   snapshotEntry,
 } from "../../../../tests/support/agent/library-agent";
 import { required } from "../../../../tests/support/required";
-import { createLibraryToolState } from "./state";
 import { buildLibraryAgentTools } from "./tool-set";
 
 const RAIN = "雨下了一夜。\n天亮时雨停了。";
@@ -152,11 +151,12 @@ describe("reading", () => {
 });
 
 describe("creating", () => {
-  test("writes the header, and lets later calls see the entry but not edit it", async () => {
+  test("writes the header, and lets later calls see the entry", async () => {
     const { call, text } = openTools();
     expect((await call("create", { ...NEW_ENTRY, body: "正文" })).mutation).toEqual({
       kind: "library-entry-mutation",
       operation: "create",
+      creationId: "pending:material:call-1",
       domain: "material",
       libraryId: "lib",
       stageId: "intro",
@@ -169,13 +169,10 @@ describe("creating", () => {
     });
     expect(await text("list")).toContain("entry_id=pending:call-1");
     expect(await text("create", NEW_ENTRY)).toContain("栏目「导语设计」中已存在同名条目「开场」");
-    expect(await text("edit", { name: "开场", mode: "append", body: "续" })).toContain(
-      "已在本轮提交新建变更",
-    );
   });
 
-  test("with a shared state, an edit repeats its own creation and no other", async () => {
-    const { call } = openTools({}, { sharedState: createLibraryToolState(librarySnapshot()) });
+  test("an edit of a new entry repeats its own creation and no other", async () => {
+    const { call } = openTools();
     const created = required((await call("create", NEW_ENTRY, "调用甲")).mutation);
     const other = await call("create", { ...NEW_ENTRY, stage_id: "pacing" }, "调用乙");
     const edit = { name: "开场", stage_id: "intro", mode: "append", body: "续" };
@@ -282,6 +279,32 @@ describe("editing", () => {
     const append = { name: "雨夜", mode: "append", body: "乙" };
     expect((await call("edit", append)).mutation).toMatchObject({ text: "甲\n\n乙\n\n乙" });
     expect((await call("edit", append)).mutation).toBeUndefined();
+  });
+
+  test("a song gets its refrain behind each verse, and a model that only repeats itself ends", async () => {
+    const { call, text } = openTools({ entries: [snapshotEntry("song", "歌", "歌词")] });
+    await text("read", { name: "歌" });
+    const append = async (body: string) =>
+      (await call("edit", { name: "歌", mode: "append", body })).mutation !== undefined;
+    const song = ["一", "二", "三", "四"].flatMap((verse) => [`第${verse}段`, "啦啦", "雨停了。"]);
+    for (const paragraph of song) expect(await append(paragraph), paragraph).toBe(true);
+    expect(await append("雨停了。")).toBe(false);
+    const rounds = [];
+    for (let at = 0; at < 6; at += 1) rounds.push(await append(at % 2 === 0 ? "啦啦" : "雨停了。"));
+    expect(rounds.slice(2)).not.toContain(true);
+    expect(await text("read", { name: "歌" })).toMatch(/第四段\n\n啦啦\n\n雨停了。/);
+  });
+
+  test("in a text with CR LF, several lines are found, and all line ends stay alike", async () => {
+    const { call, text } = openTools({
+      entries: [snapshotEntry("r", "雨", "雨。\r\n风。\r\n雪。")],
+    });
+    await text("read", { name: "雨" });
+    await call("edit", { name: "雨", mode: "append", body: "一\n二" });
+    const edit = fragments(["雪。\n\n一\n二", "霜。\n露。"]);
+    expect((await call("edit", { name: "雨", ...edit })).mutation).toMatchObject({
+      text: "雨。\r\n风。\r\n霜。\r\n露。",
+    });
   });
 
   test("who reads and replaces a text in one reply has not seen it", async () => {

@@ -23,7 +23,7 @@ export const libraryProposalSchema = v.strictObject({
     v.check((ids) => areDistinct(ids), "Tool call ids must be unique."),
   ),
   mutation: libraryMutationSchema,
-  /** The stored text when the proposal was first staged; an undo restores it. */
+  /** The stored text on which the mutation rests; an undo restores it. */
   baseContent: textSchema(0, LIBRARY_AGENT_ENTRY_MAX_CHARACTERS),
   status: v.picklist(["pending", "accepted", "rejected", "conflict", "error"]),
   statusMessage: textSchema(0, 2000),

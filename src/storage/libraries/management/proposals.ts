@@ -1,4 +1,4 @@
-import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-revision";
+import { carryOverLibraryEdit } from "@/domain/catalog/library/edit-carry-over";
 import {
   type LibraryCreateMutation,
   type LibraryEditMutation,
@@ -23,15 +23,13 @@ import {
 } from "./file-access";
 import type { LibraryProposalFiles } from "./proposal-files";
 
-/** What accepting a proposal would write and note in it, or why it no longer fits the library. */
-type Acceptance =
+/** What accepting a proposal would write, or why the author has to see it once more; and its new state. */
+type Acceptance = { readonly result?: Partial<LibraryProposal> } & (
   | { readonly conflict: string }
-  | {
-      readonly change: LibraryChange;
-      readonly result: Pick<LibraryProposal, "createdEntryId" | "undoSnapshot">;
-    };
+  | { readonly change: LibraryChange }
+);
 
-const TITLE_TAKEN = { conflict: "当前栏目已有同名条目，请修改标题后重新生成。" };
+const TITLE_TAKEN = { conflict: "当前栏目已有同名条目。请先修改那个条目的标题，再重新确认。" };
 
 const ACCEPTED_MESSAGES = {
   "request-approval": "已保存到本地。",
@@ -56,7 +54,7 @@ export class LibraryProposalStorage {
       : this.planEdit(library, stored, mutation, updatedAt));
     if ("conflict" in plan) {
       const conflict = { status: "conflict", statusMessage: plan.conflict, updatedAt } as const;
-      return this.proposals.save(library, { ...stored, ...conflict });
+      return this.proposals.save(library, { ...stored, ...plan.result, ...conflict });
     }
     return this.commit(library, plan.change, {
       ...stored,
@@ -119,33 +117,50 @@ export class LibraryProposalStorage {
 
   private async planEdit(
     library: OpenLibrary,
-    { baseContent }: LibraryProposal,
-    mutation: LibraryEditMutation,
+    proposal: LibraryProposal,
+    asked: LibraryEditMutation,
     now: string,
   ): Promise<Acceptance> {
-    const { title, baseRevision } = mutation;
-    const entry = mutation.operation === "edit" ? findEntry(library, mutation.entryId) : null;
+    const entry = asked.operation === "edit" ? findEntry(library, asked.entryId) : null;
     if (entry === undefined) return { conflict: "要修改的条目已不存在，请重新选择目标后生成。" };
-    const text = await this.files.content(library, entry);
-    if (text !== baseContent || createShortWorkspaceContentRevision(text) !== baseRevision) {
-      return { conflict: "资料库内容版本已变化，没有覆盖你的最新编辑，请重新生成。" };
-    }
+    const current = {
+      text: await this.files.content(library, entry),
+      title: entry?.title ?? asked.title,
+    };
+    const precedes =
+      current.text !== proposal.baseContent &&
+      (await this.wasOvertaken(library, proposal, asked.documentId));
+    const edit = carryOverLibraryEdit(proposal, asked, current, precedes);
+    const { conflict, ...result } = edit;
+    if (conflict !== undefined) return { conflict, result };
+    const { mutation } = edit;
+    const { title, text } = mutation;
     const renamed = renamesEntry(mutation) ? entry : null;
-    if (renamed && mutation.operation === "edit") {
-      const { baseTitle = renamed.title } = mutation;
-      if (![baseTitle, title].includes(renamed.title)) {
-        return { conflict: `条目后来改名为“${renamed.title}”，没有覆盖这个标题，请重新生成。` };
-      }
-      if (isTitleTaken(library, { ...renamed, title }, oneLine)) return TITLE_TAKEN;
-    }
+    if (renamed && isTitleTaken(library, { ...renamed, title }, oneLine)) return TITLE_TAKEN;
     if (entry) await this.files.restoreLostFile(library, entry);
-    const edited = { text: mutation.text, ...(renamed && { title }) };
-    const change = planTextChange(library, entry, edited, now);
+    const change = planTextChange(library, entry, { text, ...(renamed && { title }) }, now);
     const undoSnapshot = {
-      beforeTitle: entry?.title ?? title,
+      beforeTitle: current.title,
       appliedProjectRevision: change.manifest.revision,
     };
-    return { change, result: { undoSnapshot } };
+    return { change, result: { ...result, undoSnapshot } };
+  }
+
+  /** Whether a change of the same text was proposed later, and accepted first. */
+  private async wasOvertaken(
+    library: OpenLibrary,
+    { sessionId, createdAt }: LibraryProposal,
+    documentId: string,
+  ): Promise<boolean> {
+    const ofSession = await this.proposals.list(library, sessionId);
+    return ofSession.some(
+      (other) =>
+        other.status === "accepted" &&
+        other.discardedAt === undefined &&
+        other.createdAt > createdAt &&
+        other.mutation.operation !== "create" &&
+        other.mutation.documentId === documentId,
+    );
   }
 
   private async commit(

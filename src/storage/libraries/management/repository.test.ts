@@ -3,6 +3,7 @@ import { DEFAULT_LIBRARY_AGENT_SETTINGS } from "@/domain/catalog/agent/defaults"
 import { StaleLibraryDocumentError } from "@/domain/catalog/library/management";
 import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
+import type { LibrarySelection } from "@/domain/catalog/library/selection";
 import { libraryProposalPath } from "@/storage/libraries/proposal-path";
 import { failDisk } from "../../../../tests/support/apps/agent";
 import { faultyFiles } from "../../../../tests/support/disk/faults";
@@ -180,7 +181,7 @@ describe("proposals", () => {
     await expect(libraries.discardProposal(entry, "a")).rejects.toThrow("没有可用的撤销记录");
   });
 
-  test("the author's later text wins over accepting and undoing", async () => {
+  test("the author's later text is neither undone nor replaced unseen", async () => {
     const { storage, libraries, overview, entry, accept } = await setUp();
     await accept(libraryProposal("a", editMutation(overview, "", "介绍")));
     await typeInto(storage, overview, "作者的介绍");
@@ -188,11 +189,83 @@ describe("proposals", () => {
     await typeInto(storage, entry, "作者的");
     expect(await accept(libraryProposal("b", editMutation(entry, "旧文", "新文")))).toMatchObject({
       status: "conflict",
-      statusMessage: "资料库内容版本已变化，没有覆盖你的最新编辑，请重新生成。",
+      statusMessage: "这里后来又改过。请查看与当前内容的差异，再重新确认。",
+      baseContent: "作者的",
     });
     expect((await libraries.loadDocument(entry)).content).toBe("作者的");
-    await typeInto(storage, entry, "旧文");
     expect((await libraries.applyProposal(entry, "b")).status).toBe("accepted");
+    expect((await libraries.loadDocument(entry)).content).toContain("新文");
+    await libraries.discardProposal(entry, "b");
+    expect((await libraries.loadDocument(entry)).content).toBe("作者的");
+  });
+
+  describe("an edit of a text that has changed since", () => {
+    const addition = (id: string, entry: LibrarySelection, before: string, text: string) =>
+      libraryProposal(id, editMutation(entry, before, text), {
+        baseContent: before,
+        createdAt: `2026-01-0${id}T00:00:00.000Z`,
+      });
+
+    test.each([
+      ["一。", ["1", "2"], "一。\n\n甲。\n\n乙。"],
+      ["一。", ["2", "1"], "一。\n\n甲。\n\n乙。"],
+      ["一。\n", ["1", "2"], "一。\n\n甲。\n\n乙。"],
+      ["一。\r\n二。", ["1", "2"], "一。\r\n二。\r\n\r\n甲。\r\n\r\n乙。"],
+      ["", ["1", "2"], "甲。\n\n乙。"],
+    ])("additions keep their order: %j, %j", async (before, order, text) => {
+      const { storage, libraries, entry } = await setUp();
+      await typeInto(storage, entry, before);
+      const lineBreak = before.includes("\r") ? "\r\n" : "\n";
+      const added = (words: string) => `${before.trimEnd()}${lineBreak.repeat(2)}${words}`.trim();
+      await libraries.saveProposal(addition("1", entry, before, added("甲。")));
+      await libraries.saveProposal(addition("2", entry, before, added("乙。")));
+      for (const id of order) {
+        const { status } = await libraries.applyProposal(entry, id);
+        if (status === "conflict") await libraries.applyProposal(entry, id);
+      }
+      expect((await libraries.loadDocument(entry)).content).toBe(text);
+    });
+
+    test("is written beside what the author has corrected, and confirmed once at most", async () => {
+      const { storage, libraries, entry } = await setUp();
+      const before = "雨停了。林晚走上楼梯。\n\n灯灭了。";
+      const after = "雨停了。林晚慢慢走上楼梯。\n\n灯灭了。";
+      await typeInto(storage, entry, before.replace("灯", "烛"));
+      await libraries.saveProposal(addition("1", entry, before, after));
+      await libraries.saveProposal(addition("2", entry, before, `${after}门开着。`));
+      expect((await libraries.applyProposal(entry, "1")).status).toBe("accepted");
+      expect((await libraries.applyProposal(entry, "2")).status).toBe("conflict");
+      const { content } = await libraries.loadDocument(entry);
+      await typeInto(storage, entry, content.replace("烛灭了", "烛火灭了"));
+      expect((await libraries.applyProposal(entry, "2")).status).toBe("accepted");
+      expect((await libraries.loadDocument(entry)).content).toBe(
+        "雨停了。林晚慢慢走上楼梯。\n\n烛火灭了。门开着。",
+      );
+    });
+
+    test("shows again what a confirmation would replace, and never clears it unseen", async () => {
+      const { storage, libraries, entry } = await setUp();
+      await libraries.saveProposal(addition("1", entry, "旧文", ""));
+      await libraries.saveProposal(addition("2", entry, "旧文", "新文"));
+      for (const id of ["1", "2"]) {
+        for (const typed of ["作者的", "另一句"]) {
+          await typeInto(storage, entry, typed);
+          expect(await libraries.applyProposal(entry, id)).toMatchObject({
+            status: "conflict",
+            baseContent: typed,
+          });
+        }
+      }
+    });
+
+    test("that would grow too long waits until the text is shorter", async () => {
+      const { storage, libraries, entry } = await setUp();
+      await typeInto(storage, entry, `旧文\n\n${"长".repeat(99_990)}`);
+      await libraries.saveProposal(addition("1", entry, "旧文", `${"多".repeat(99)}\n\n旧文`));
+      expect((await libraries.applyProposal(entry, "1")).statusMessage).toContain("请先缩短正文");
+      await typeInto(storage, entry, "旧文\n\n短");
+      expect((await libraries.applyProposal(entry, "1")).status).toBe("accepted");
+    });
   });
 
   test("the author's later title stays, unless the agent has changed it too", async () => {
@@ -217,11 +290,12 @@ describe("proposals", () => {
     });
 
     const renaming = await accept(libraryProposal("title", edit("雪夜")));
-    expect(renaming).toMatchObject({ status: "conflict" });
+    expect(renaming).toMatchObject({ status: "conflict", mutation: { baseTitle: "又一个标题" } });
     expect(renaming.statusMessage).toContain("后来改名为“又一个标题”");
-    await rename("雨夜");
     expect((await libraries.applyProposal(entry, "title")).status).toBe("accepted");
     expect((await libraries.loadDocument(entry)).title).toBe("雪夜");
+    await libraries.discardProposal(entry, "title");
+    expect((await libraries.loadDocument(entry)).title).toBe("又一个标题");
   });
 
   test("what happens to other entries blocks neither a new one nor an undo", async () => {

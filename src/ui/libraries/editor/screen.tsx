@@ -1,15 +1,14 @@
 import { isBlocked } from "@/application/busy-flags";
 import { failureMessage } from "@/application/outcome";
 import type { LibraryDocument } from "@/domain/catalog/library/management";
-import { type LibrarySelection, libraryDocumentId } from "@/domain/catalog/library/selection";
+import { libraryDocumentId } from "@/domain/catalog/library/selection";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { EditorPage } from "@/ui/editor/page";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
-import { useOpenLibrary } from "@/ui/libraries/use-open-library";
 import { LibraryBreadcrumb } from "./breadcrumb";
 import { LibraryMetadataAction } from "./metadata-action";
-import { DamagedTextNotice, KeptDraftNotice, SkillFormatNotice } from "./notices";
+import { DamagedTextNotice, SkillFormatNotice } from "./notices";
 import { libraryText } from "./text";
 
 interface LibraryEditorScreenProps {
@@ -44,7 +43,7 @@ export function LibraryEditorScreen({ active, document }: LibraryEditorScreenPro
       breadcrumb={<LibraryBreadcrumb active={active} document={document} />}
       actions={
         <>
-          {hasSaveFailed && !readOnly && <SaveRetry selection={selection} disabled={busy} />}
+          {hasSaveFailed && !readOnly && <SaveRetry disabled={busy} />}
           {isEntry && (
             <LibraryMetadataAction
               key={String(active)} // its dialog closes when the page leaves the view
@@ -54,27 +53,18 @@ export function LibraryEditorScreen({ active, document }: LibraryEditorScreenPro
           )}
         </>
       }
-      notices={(tools) => (
+      notices={
         <>
-          <KeptDraftNotice selection={selection} disabled={busy} onRestore={tools.changeText} />
           {isDamaged && <DamagedTextNotice />}
           {isEntry && selection.domain === "skill" && !isDamaged && <SkillFormatNotice />}
         </>
-      )}
+      }
     />
   );
 }
 
-interface SaveRetryProps {
-  readonly selection: LibrarySelection;
-  readonly disabled: boolean;
-}
-
-/** An outdated draft can't be saved by trying again: the way out is to reopen its document. */
-function SaveRetry({ selection, disabled }: SaveRetryProps) {
+function SaveRetry({ disabled }: { readonly disabled: boolean }) {
   const { showError } = useAppToast();
-  const isOutdated = useAppStore((app) => app.libraryDraftOutdated);
-  const open = useOpenLibrary("请在当前生成结束后打开文本。");
   const retry = async () => {
     const outcome = await currentState().flushLibrary();
     if (outcome.status !== "done") showError(failureMessage(outcome, "文本未能保存，请重试。"));
@@ -83,9 +73,9 @@ function SaveRetry({ selection, disabled }: SaveRetryProps) {
     <AppButton
       inline
       tone="ghost"
-      label={isOutdated ? "重新打开" : "重试保存"}
+      label="重试保存"
       disabled={disabled}
-      onPress={isOutdated ? () => open(selection) : retry}
+      onPress={() => void retry()}
     />
   );
 }
