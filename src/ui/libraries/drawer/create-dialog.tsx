@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { View } from "react-native";
+import type { CreateCatalogLibraryInput } from "@/domain/catalog/inputs";
 import { catalogLibraryTypeSchema } from "@/domain/catalog/kinds";
 import { parse } from "@/domain/core/schema";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
@@ -9,7 +10,6 @@ import { WorkspaceDialog } from "@/ui/workspace/projects/dialog";
 import {
   CATALOG_LIBRARY_TYPE_OPTIONS,
   type CatalogCreateOption,
-  type CatalogCreateRequest,
   type CatalogLibraryType,
   catalogCreateRequest,
 } from "./create-options";
@@ -17,7 +17,7 @@ import {
 interface CatalogCreateDialogProps {
   readonly option: CatalogCreateOption;
   readonly onCancel: () => void;
-  readonly onCreate: (request: CatalogCreateRequest) => void;
+  readonly onCreate: (request: CreateCatalogLibraryInput) => void;
 }
 
 export function CatalogCreateDialog({ option, onCancel, onCreate }: CatalogCreateDialogProps) {
@@ -45,18 +45,16 @@ export function CatalogCreateDialog({ option, onCancel, onCreate }: CatalogCreat
         onChangeText={setName}
         onSubmitEditing={create}
       />
-      {option.project === "library" && (
-        <View>
-          <FieldLabel>适用创作类型</FieldLabel>
-          <FormSelect
-            accessibilityLabel="选择适用创作类型"
-            title="适用创作类型"
-            options={CATALOG_LIBRARY_TYPE_OPTIONS}
-            value={libraryType}
-            onChange={(value) => setLibraryType(parse(catalogLibraryTypeSchema, value))}
-          />
-        </View>
-      )}
+      <View>
+        <FieldLabel>适用创作类型</FieldLabel>
+        <FormSelect
+          accessibilityLabel="选择适用创作类型"
+          title="适用创作类型"
+          options={CATALOG_LIBRARY_TYPE_OPTIONS}
+          value={libraryType}
+          onChange={(value) => setLibraryType(parse(catalogLibraryTypeSchema, value))}
+        />
+      </View>
     </WorkspaceDialog>
   );
 }

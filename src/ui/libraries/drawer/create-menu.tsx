@@ -1,16 +1,17 @@
+import type { CreateCatalogLibraryInput } from "@/domain/catalog/inputs";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import { LIBRARY_WORDS } from "@/ui/libraries/choices";
 import { CreateButton } from "@/ui/workspace/projects/create-button";
 import { CatalogCreateDialog } from "./create-dialog";
-import { CATALOG_CREATE_OPTIONS, type CatalogCreateRequest } from "./create-options";
+import { CATALOG_CREATE_OPTIONS } from "./create-options";
 
 interface CatalogCreateMenuProps {
   readonly domain: CatalogDomain;
   readonly disabled: boolean;
-  readonly onCreate: (request: CatalogCreateRequest) => void;
+  readonly onCreate: (request: CreateCatalogLibraryInput) => void;
 }
 
-/** The button that creates a library or a group. */
+/** The button that creates a library. */
 export function CatalogCreateMenu({ domain, disabled, onCreate }: CatalogCreateMenuProps) {
   const word = LIBRARY_WORDS[domain].noun;
   return (

@@ -1,8 +1,7 @@
-import type { CreateCatalogGroupInput, CreateCatalogLibraryInput } from "@/domain/catalog/inputs";
+import type { CreateCatalogLibraryInput } from "@/domain/catalog/inputs";
 import type { MaterialKind, SkillKind } from "@/domain/catalog/kinds";
 import type { IconName } from "@/ui/kit/controls/app-icon";
 
-export type CatalogCreateRequest = CreateCatalogLibraryInput | CreateCatalogGroupInput;
 export type CatalogLibraryType = CreateCatalogLibraryInput["libraryType"];
 
 interface OptionTexts {
@@ -11,10 +10,7 @@ interface OptionTexts {
   readonly icon: IconName;
 }
 
-type OptionOf<Domain, Kind> = OptionTexts & { readonly domain: Domain } & (
-    | { readonly project: "library"; readonly kind: Kind }
-    | { readonly project: "group" }
-  );
+type OptionOf<Domain, Kind> = OptionTexts & { readonly domain: Domain; readonly kind: Kind };
 
 /** One item of the create menu. */
 export type CatalogCreateOption = OptionOf<"skill", SkillKind> | OptionOf<"material", MaterialKind>;
@@ -25,7 +21,6 @@ export const CATALOG_CREATE_OPTIONS = {
     skillLibrary("plot", "剧情设计技能库", "人物、剧情和大纲方法", "sparkles"),
     skillLibrary("style", "文风写作技能库", "正文与章节写作方法", "edit"),
     skillLibrary("other", "其他技能库", "自定义写作方法", "library"),
-    group("skill", "技能分组", "按用途引用多个独立技能库"),
   ],
   material: [
     materialLibrary("character", "人设素材库", "人物与关系设定", "user"),
@@ -33,7 +28,6 @@ export const CATALOG_CREATE_OPTIONS = {
     materialLibrary("gimmick", "梗素材库", "核心创意与钩子", "archive"),
     materialLibrary("draft", "正文素材库", "正文片段与表达参考", "file"),
     materialLibrary("other", "其他素材库", "未归入以上分类的素材", "archive"),
-    group("material", "素材分组", "按用途引用多个独立素材库"),
   ],
 } as const;
 
@@ -47,10 +41,7 @@ export function catalogCreateRequest(
   option: CatalogCreateOption,
   title: string,
   libraryType: CatalogLibraryType,
-): CatalogCreateRequest {
-  if (option.project === "group") {
-    return option.domain === "skill" ? { domain: "skill", title } : { domain: "material", title };
-  }
+): CreateCatalogLibraryInput {
   return option.domain === "skill"
     ? { domain: "skill", title, libraryType, skillKind: option.kind }
     : { domain: "material", title, libraryType, materialKind: option.kind };
@@ -62,7 +53,7 @@ function skillLibrary(
   description: string,
   icon: IconName,
 ): CatalogCreateOption {
-  return { domain: "skill", project: "library", kind, label, description, icon };
+  return { domain: "skill", kind, label, description, icon };
 }
 
 function materialLibrary(
@@ -71,13 +62,5 @@ function materialLibrary(
   description: string,
   icon: IconName,
 ): CatalogCreateOption {
-  return { domain: "material", project: "library", kind, label, description, icon };
-}
-
-function group(
-  domain: CatalogCreateOption["domain"],
-  label: string,
-  description: string,
-): CatalogCreateOption {
-  return { domain, project: "group", label, description, icon: "folder" };
+  return { domain: "material", kind, label, description, icon };
 }

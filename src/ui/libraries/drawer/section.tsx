@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { View } from "react-native";
+import type { CreateCatalogLibraryInput } from "@/domain/catalog/inputs";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import type { CatalogTreeNode } from "@/domain/catalog/trees";
 import { LIBRARY_WORDS } from "@/ui/libraries/choices";
@@ -9,7 +10,6 @@ import { WorkspaceTreeSection } from "@/ui/workspace/tree/section";
 import { useVisibleSpan } from "@/ui/workspace/tree/use-visible-span";
 import { heightOf, rowsBetween, withRows } from "@/ui/workspace/tree/visible-rows";
 import { CatalogCreateMenu } from "./create-menu";
-import type { CatalogCreateRequest } from "./create-options";
 import { type CatalogTreeEvents, CatalogTreeNodeRow } from "./row";
 import { headingsOfNewLibraries } from "./tree-rules";
 import { visibleCatalogRows } from "./visible-rows";
@@ -26,7 +26,7 @@ interface CatalogTreeSectionProps extends CatalogTreeProps {
   readonly defaultExpandedKeys: readonly string[];
   /** Disables the rows' actions too. */
   readonly createDisabled: boolean;
-  readonly onCreate: (request: CatalogCreateRequest) => void;
+  readonly onCreate: (request: CreateCatalogLibraryInput) => void;
 }
 
 /** The drawer's section of skill libraries or of material libraries. */
@@ -51,7 +51,7 @@ export function CatalogTreeSection({
       }
     >
       {tree.nodes.length === 0 ? (
-        <EmptyTree title={`还没有${heading}`} hint="使用加号创建库或分组。" />
+        <EmptyTree title={`还没有${heading}`} hint="使用加号创建库。" />
       ) : (
         <CatalogRows
           {...tree}

@@ -1,12 +1,12 @@
 import { openLibrarySelection } from "@/application/libraries/state";
 import { failureMessage } from "@/application/outcome";
+import type { CreateCatalogLibraryInput } from "@/domain/catalog/inputs";
 import type { CatalogDomain } from "@/domain/catalog/kinds";
 import type { CatalogTreeNode } from "@/domain/catalog/trees";
 import { currentState } from "@/ui/app-store";
 import { quotedTitle } from "@/ui/kit/quoted-title";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useOpenLibrary } from "@/ui/libraries/use-open-library";
-import type { CatalogCreateRequest } from "./create-options";
 import { selectionOfNode } from "./tree-rules";
 import type { OpenLibraryMenu } from "./use-menu";
 
@@ -32,11 +32,8 @@ export function useLibraryDrawerActions({
   return {
     manage: onManage,
 
-    async create(request: CatalogCreateRequest) {
-      const { createCatalogLibrary, createCatalogGroup } = currentState();
-      const outcome = await ("libraryType" in request
-        ? createCatalogLibrary(request)
-        : createCatalogGroup(request));
+    async create(request: CreateCatalogLibraryInput) {
+      const outcome = await currentState().createCatalogLibrary(request);
       if (outcome.status === "done") showSuccess(`${quotedTitle(request.title)}已创建。`);
       else showError(failureMessage(outcome, "库项目创建失败。"));
     },

@@ -7,6 +7,7 @@ import {
 import type { LibraryAgentSkill } from "@/domain/catalog/agent/settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { Field } from "@/ui/models/field";
 import { useLibrarySettingsStyles } from "./styles";
@@ -21,6 +22,7 @@ interface LibraryMethodSkillsProps {
 export function LibraryMethodSkills({ skills, disabled, onChange }: LibraryMethodSkillsProps) {
   const styles = useLibrarySettingsStyles();
   const { showWarning } = useAppToast();
+  const confirm = useConfirm();
   const [selectedId, setSelectedId] = useState(skills[0]?.id);
   const shown = skills.find(({ id }) => id === selectedId) ?? skills[0];
   if (!shown) return null;
@@ -34,8 +36,15 @@ export function LibraryMethodSkills({ skills, disabled, onChange }: LibraryMetho
     onChange([...skills, { id, name: "新技能", description: "", content: "请填写技能正文。" }]);
     setSelectedId(id);
   };
-  const remove = () => {
+  const remove = async () => {
     if (skills.length <= 1) return showWarning("至少需要保留一条可用技能");
+    const isConfirmed = await confirm({
+      title: "移除技能？",
+      message: `“${shown.name.trim() || "未命名技能"}”的描述和内容会一并移除，保存配置后不能找回。`,
+      confirmLabel: "移除",
+      destructive: true,
+    });
+    if (!isConfirmed) return;
     const rest = skills.filter((skill) => skill !== shown);
     onChange(rest);
     setSelectedId(rest[Math.max(0, skills.indexOf(shown) - 1)]?.id);
@@ -96,7 +105,7 @@ export function LibraryMethodSkills({ skills, disabled, onChange }: LibraryMetho
         label="移除当前技能"
         busy={disabled}
         style={styles.start}
-        onPress={remove}
+        onPress={() => void remove()}
       />
     </>
   );

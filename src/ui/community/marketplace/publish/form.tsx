@@ -120,7 +120,7 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
           />
         )}
         {!editing && sources.length === 0 && (
-          <Text style={styles.muted}>暂无可分享的内容。请先在“我的技能库”中创建技能或分组。</Text>
+          <Text style={styles.muted}>暂无可分享的内容。请先在“我的技能库”中创建技能。</Text>
         )}
         {draft && (
           <MarketplacePublishFields
