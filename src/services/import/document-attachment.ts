@@ -4,8 +4,8 @@ import {
   textAttachment,
 } from "@/domain/conversation/attachments/attachments";
 import { QuillmereError } from "@/domain/core/app-error";
-import { utf8Decode } from "@/domain/core/sha256";
 import type { PdfExtractor, PickedFile } from "@/platform/platform";
+import { decodeText } from "./decode-text";
 import { readDocumentBytes } from "./document-bytes";
 import { DOCUMENT_EXTENSION, documentText } from "./document-text";
 
@@ -28,7 +28,7 @@ export async function readDocumentAttachment(
     if (size > TEXT_ATTACHMENT_MAX_BYTES) {
       throw new QuillmereError("configuration", "文件超过 5 MB，请拆分后添加。");
     }
-    const text = await documentText(name, bytes, pdfExtractor, utf8Decode);
+    const text = await documentText(name, bytes, pdfExtractor, decodeText);
     return textAttachment({ id, name, size, text });
   } catch (cause) {
     if (cause instanceof QuillmereError) throw cause;

@@ -146,6 +146,16 @@ describe("documents", () => {
     ]);
   });
 
+  test("what old editors and downloads leave in a text doesn't keep it out", async () => {
+    const { pickFiles } = await start();
+    const old = memoryFile("旧稿.txt", "第一章\f雨\uFFFD停了。\x1a");
+    const word = memoryFile("旧稿.docx", docxOf(paragraph("雨\uFFFD停了。")));
+    expect(await pickFiles(old, word)).toMatchObject([
+      { content: "第一章\n雨停了。" },
+      { content: "雨停了。" },
+    ]);
+  });
+
   const long = memoryFile("长.txt", "字".repeat(100_000));
   const oversized = memoryFile("大.txt", new Uint8Array(5 * MIB + 1));
   const ENCODING = "请保存为 UTF-8 文本后添加";
@@ -156,6 +166,11 @@ describe("documents", () => {
     ["over 5 MiB, unannounced", [{ ...oversized, size: null }], "文件超过 5 MB，请拆分后添加。"],
     ["unreadable", [{ ...note, bytes: fail }], "无法读取附件，请检查文件是否损坏"],
     ["GBK", [memoryFile("a.txt", Uint8Array.of(0xd3, 0xea))], ENCODING],
+    [
+      "partly GBK",
+      [memoryFile("a.txt", Buffer.from([...Buffer.from("雨\uFFFD"), 0xd3]))],
+      ENCODING,
+    ],
     ["UTF-16", [memoryFile("a.txt", Buffer.from("\ufeff雨", "utf16le"))], ENCODING],
     ["too much text together", [long, long, note], "文本合计不超过 20 万字符"],
   ])("refused: %s", async (_, files, message) => {

@@ -75,7 +75,7 @@ export interface PickedTextFile {
 
 /** Turns a text file into an attachment, or throws the reason why it can't be one. */
 export function textAttachment({ id, name, size, text }: PickedTextFile): PromptAttachment {
-  const content = text.startsWith("\uFEFF") ? text.slice(1) : text;
+  const content = plainText(text);
   if (!/\.(txt|md|markdown|docx|pdf)$/i.test(name)) {
     throw new QuillmereError("configuration", "请选择 TXT、Markdown、DOCX 或文本型 PDF。");
   }
@@ -101,8 +101,18 @@ export function textAttachment({ id, name, size, text }: PickedTextFile): Prompt
   });
 }
 
+/** Without what old editors leave in a text: a byte order mark, page breaks, and a Ctrl-Z at its end. */
+function plainText(text: string): string {
+  return text
+    .replace(/^\uFEFF/, "")
+    .replaceAll("\f", "\n")
+    .replace(DOS_END, "");
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: DOS ended its texts with it
+const DOS_END = /\x1A$/;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they tell a binary file from a text
-const BINARY_CONTENT = /[\0-\x08\x0B\f\x0E-\x1F\uFFFD]/;
+const BINARY_CONTENT = /[\0-\x08\x0B\x0E-\x1F\uFFFD]/;
 
 /** The text that a model reads for a prompt and its attachments. */
 export function promptWithAttachments(

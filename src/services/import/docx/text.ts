@@ -1,6 +1,6 @@
 import { SaxesParser } from "saxes";
 import { QuillmereError } from "@/domain/core/app-error";
-import { utf8Decode } from "@/domain/core/sha256";
+import { decodeText } from "@/services/import/decode-text";
 import { LargeEntryError, readZipEntry, zipEntryNames } from "@/services/import/zip/archive";
 import { BodyText, tooLongError } from "./body-text";
 
@@ -45,7 +45,7 @@ function relatedDocument(bytes: Uint8Array): string {
 }
 
 function readXml(bytes: Uint8Array, name: string): string {
-  const xml = utf8Decode(readZipEntry(bytes, name, MAX_XML_BYTES));
+  const xml = decodeText(readZipEntry(bytes, name, MAX_XML_BYTES));
   if (xml.includes("\uFFFD")) throw new Error("Invalid encoding");
   return xml;
 }
