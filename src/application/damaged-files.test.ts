@@ -18,6 +18,7 @@ import { doneValue } from "../../tests/support/apps/outcome";
 import {
   DAMAGES,
   type Damage,
+  type DamagedFile,
   damageFiles,
   gone,
   lostFiles,
@@ -29,6 +30,13 @@ const CHAT_IS_UNREADABLE = {
   status: "failed",
   error: { message: expect.stringMatching(/无法读取/) },
 };
+
+const emptiedIf =
+  (words: string): Damage =>
+  (text) =>
+    text.includes(words) ? "" : text;
+
+const emptied = (files: readonly DamagedFile[]) => files.filter(({ text }) => text === "");
 
 async function type(app: AgentApp, text: string): Promise<void> {
   app.state.updateDocument(text);
@@ -75,8 +83,7 @@ test("an earlier chat that is damaged costs only itself, and can be deleted", as
   const { activeSessionId: old } = first.state.conversation;
   doneValue(await first.state.startNewConversation());
   doneValue(await first.state.sendPrompt("新话"));
-  const emptied: Damage = (text) => (text.includes("旧话") ? "" : text);
-  await damageFiles(first.disk, /conversation-data\//, emptied);
+  await damageFiles(first.disk, /conversation-data\//, emptiedIf("旧话"));
 
   const app = await first.restart();
   expect(app.state).toMatchObject({ isConversationUnreadable: false, lastError: null });
@@ -92,6 +99,70 @@ test("an earlier chat that is damaged costs only itself, and can be deleted", as
   const last = await app.restart();
   doneValue(await last.state.deleteConversation(old));
   expect((await last.restart()).state.conversation.history).toEqual([]);
+});
+
+test("a damaged open chat leaves the earlier ones where they are, and its changes can be decided", async () => {
+  const first = await startAgentApp();
+  const chats: string[] = [];
+  for (const title of ["甲", "乙", "丙"]) {
+    if (chats.length > 0) doneValue(await first.state.startNewConversation());
+    first.server.reply(toolCall("create", { kind: "draft_section", meta: { title } }), "好。");
+    doneValue(await first.state.sendPrompt(`写${title}`, { approvalMode: "request-approval" }));
+    chats.unshift(first.state.conversation.activeSessionId);
+  }
+  const damaged = await damageFiles(first.disk, /conversation-data\//, emptiedIf("写丙"));
+
+  const broken = await first.restart();
+  expect(await broken.state.sendPrompt("再写")).toMatchObject(CHAT_IS_UNREADABLE);
+  doneValue(await broken.state.setConversationAside());
+  const app = await broken.restart();
+  expect(app.state.conversation.history.map(({ id }) => id)).toEqual(chats);
+  expect(app.state.conversation.messages.map(({ id }) => id)).toEqual([first.reply.id]);
+  doneValue(await app.state.approveAgentProposal(app.reservation()));
+  expect(app.proposals).toMatchObject([{ status: "applied" }]);
+
+  const [lost = "", ...sound] = chats;
+  for (const id of sound) {
+    doneValue(await app.state.selectConversation(id));
+    doneValue(await app.state.loadAgentWorkspaceState());
+    expect(app.reply.content).toBe("好。");
+    const shown = agentProposalsForMessage(app.state.agentProposalState, app.reply);
+    expect(shown.proposals).toMatchObject([{ status: "pending" }]);
+  }
+  expect((await app.state.selectConversation(lost)).status).toBe("failed");
+  expect(await lostFiles(app.disk, emptied(damaged))).toEqual([]);
+  expect(await app.state.countWaitingChanges(lost)).toBe(0);
+  doneValue(await app.state.deleteConversation(lost));
+});
+
+test("so does a library's", async () => {
+  const { app: first, entry } = await startLibraryApp();
+  const chats: string[] = [];
+  for (const body of ["又一句", "再一句"]) {
+    if (chats.length > 0) doneValue(await first.state.newLibraryConversation());
+    first.server.reply(...appendToEntry(body), "请过目。");
+    doneValue(await first.state.sendLibraryPrompt(body, { approvalMode: "request-approval" }));
+    chats.push(openLibraryOf(first).conversation.activeSessionId);
+  }
+  const damaged = await damageFiles(first.disk, /conversation-data\//, emptiedIf("再一句"));
+
+  const app = await first.restart();
+  doneValue(await app.state.openLibrary(entry));
+  expect(await app.state.sendLibraryPrompt("整理")).toMatchObject(CHAT_IS_UNREADABLE);
+  doneValue(await app.state.setLibraryConversationAside());
+  const { proposals, conversation } = openLibraryOf(app);
+  const [proposal] = proposals;
+  expect(conversation.messages.map(({ id }) => id)).toEqual([proposal?.assistantMessageId]);
+  doneValue(await app.state.approveLibraryProposal(required(proposal).id));
+  expect(app.state.libraryDraft).toContain("再一句");
+
+  const [lost, sound] = conversation.history.map(({ id }) => id);
+  expect((await app.state.selectLibraryConversation(required(lost))).status).toBe("failed");
+  expect(sound).toBe(chats[0]);
+  doneValue(await app.state.selectLibraryConversation(required(sound)));
+  expect(openLibraryOf(app).proposals).toMatchObject([{ status: "pending" }]);
+  expect(await lostFiles(app.disk, emptied(damaged))).toEqual([]);
+  doneValue(await app.state.deleteLibraryConversation(required(lost)));
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import type { PromptAttachment } from "@/domain/conversation/attachments/attachments";
 import type { Conversation } from "@/domain/conversation/conversation";
 import type { AppError } from "@/domain/core/app-error";
 import type { ModelSettings } from "@/domain/models/settings";
@@ -43,6 +44,8 @@ export interface AppState
   readonly conversationSaveState: SaveState;
   readonly conversationSaveError: AppError | null;
   readonly unsentPrompts: UnsentPrompts;
+  /** The files added to them, by the same keys. They last until the app ends. */
+  readonly unsentAttachments: ReadonlyMap<string, readonly PromptAttachment[]>;
   readonly modelSettings: ModelSettings;
   readonly preferences: UserPreferences;
   readonly lastError: AppError | null;

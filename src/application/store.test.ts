@@ -39,7 +39,9 @@ describe("the start", () => {
     const restarted = composeApp(writes.over(memoryPlatform({ disk: disk.afterPowerCut() })));
     await restarted.getState().initialize();
     writes.failEvery = false;
-    expect(restarted.getState().lastError?.message).toBe("无法写入本地工作区文件。");
+    expect(restarted.getState().lastError?.message).toBe(
+      "无法写入本地工作区文件。请检查存储空间。",
+    );
     await restarted.getState().initialize();
     expect(restarted.getState()).toMatchObject({ phase: "ready", lastError: null });
   });

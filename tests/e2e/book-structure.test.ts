@@ -314,7 +314,7 @@ describe("the writing context of a work", () => {
 
     const restoreWrites = await fillDisk(page);
     await button(page, "保存短篇上下文").click();
-    await expectToast(page, "错误：无法写入本地工作区文件。");
+    await expectToast(page, "错误：无法写入本地工作区文件。请检查存储空间。");
     expect(await text.inputValue()).toBe(longest);
 
     await restoreWrites();

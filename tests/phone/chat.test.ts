@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, jest, test } from "@jest/globals";
 import { type ModelServer, startModelServer } from "../support/models/server";
 import { startChat, waitForText } from "./support/chat";
+import { chooseNext } from "./support/native-pickers";
 import { emptyFiles, emptyPhoneForEachTest, startApp, storedTexts } from "./support/phone";
 import { MANUSCRIPT, startWithWork } from "./support/works";
 
@@ -64,6 +65,55 @@ test("a prompt is answered after a question, another is stopped, and the chat is
   await app.press("删除对话", "menuitem");
   await app.press("删除对话");
   app.screen.getByText("还没有聊天记录");
+});
+
+test("an unsent prompt keeps its file while another chat is open, and outlasts its own chat", async () => {
+  const app = await startChat(server);
+  server.reply("雨下了一夜。");
+  await app.type("智能体消息", "写开头");
+  await app.press("发送消息");
+  await waitForText(app, "雨下了一夜。");
+  await app.wait(3000);
+  chooseNext({ "设定.md": Buffer.from("雪国") });
+  await app.press("添加文件");
+  await app.press("选择文件");
+  await app.type("智能体消息", "接着写");
+  const unsent = () => [
+    app.screen.getByLabelText("智能体消息").props.value,
+    app.screen.queryAllByLabelText(/^预览附件 设定\.md/).length,
+  ];
+  expect(unsent()).toEqual(["接着写", 1]);
+
+  await app.press("新建对话");
+  expect(unsent()).toEqual(["", 0]);
+  await app.press("历史对话");
+  await app.press("打开对话：写开头");
+  expect(unsent()).toEqual(["接着写", 1]);
+
+  await app.press("历史对话");
+  await app.press("对话操作：写开头");
+  await app.press("删除对话", "menuitem");
+  app.screen.getByText(/^对话记录将被永久删除，已写入作品的正文会保留。/);
+  await app.press("删除对话");
+  expect(unsent()).toEqual(["接着写", 1]);
+});
+
+test("an answer to a question whose run a crash has ended goes to the chat that is open", async () => {
+  const first = await startChat(server);
+  const options = ["晴", "雨"].map((label) => ({ id: label, label }));
+  const questions = [{ id: "sky", question: "天气？", options }];
+  server.reply({ toolCalls: [{ name: "ask_user_question", arguments: { questions } }] });
+  await first.type("智能体消息", "写开头");
+  await first.press("发送消息");
+  await waitForText(first, "点击选项继续");
+  await first.wait(3000);
+
+  const app = await startApp();
+  await waitForText(app, "点击选项继续");
+  await app.press("新建对话");
+  await app.press("雨", "radio");
+  await waitForText(app, /回答已放进输入框/);
+  expect(app.screen.getByLabelText("智能体消息").props.value).toContain("雨");
 });
 
 test("a damaged chat and a damaged record of usage are kept aside, and begun anew", async () => {

@@ -41,5 +41,13 @@ test("complete messages are sent again with their files and images", async () =>
     },
     { role: "assistant", content: [{ text: "好" }] },
   ]);
+  const lost = { readImage: () => Promise.reject(new Error("附件图片缺失或损坏")) };
+  const [prompt] = await attachmentHistory(messages, modelConfig("a"), lost);
+  expect(prompt?.content).toEqual([
+    {
+      type: "text",
+      text: expect.stringMatching(/^看\n\n\[原消息包含图片，未进入本轮上下文.*雪国/s),
+    },
+  ]);
   await expect(attachmentHistory(messages, modelConfig("a"))).rejects.toThrow("图片读取服务不可用");
 });

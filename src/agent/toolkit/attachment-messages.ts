@@ -10,6 +10,7 @@ import {
   promptWithAttachments,
   validatePromptAttachments,
 } from "@/domain/conversation/attachments/attachments";
+import { withImagesLeftOut } from "@/domain/conversation/attachments/history";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { QuillmereError } from "@/domain/core/app-error";
 import type { CustomModelConfig } from "@/domain/models/settings";
@@ -36,7 +37,10 @@ export async function attachmentUserMessage(
   return { role: "user", content: [written, ...images], timestamp };
 }
 
-/** The complete messages of a stored conversation, with their attachments. */
+/**
+ * The complete messages of a stored conversation, with their attachments. An image whose file is lost is
+ * left out: it would end every later run of the conversation.
+ */
 export async function attachmentHistory(
   messages: readonly ChatMessage[],
   model: CustomModelConfig,
@@ -46,7 +50,11 @@ export async function attachmentHistory(
   for (const stored of messages) {
     const [plain] = toAgentMessages([stored], model);
     if (plain?.role === "user" && stored.attachments?.length) {
-      const { content } = await attachmentUserMessage(stored.content, stored.attachments, reader);
+      const images = await readableImages(stored.attachments, reader);
+      const kept = stored.attachments.filter(({ id, kind }) => kind !== "image" || images.has(id));
+      const { content: text } = withImagesLeftOut(stored, kept);
+      const known = { readImage: async ({ id }: ImageAttachment) => images.get(id) ?? "" };
+      const { content } = await attachmentUserMessage(text, kept, known);
       history.push({ ...plain, content });
     } else if (plain) history.push(plain);
   }
@@ -72,10 +80,29 @@ export function toAgentMessages(
     });
 }
 
+/** By the attachment's id: its bytes as Base64. */
+async function readableImages(
+  attachments: readonly PromptAttachment[],
+  reader: AttachmentImageReader | undefined,
+): Promise<ReadonlyMap<string, string>> {
+  const images = new Map<string, string>();
+  for (const attachment of attachments) {
+    if (attachment.kind !== "image") continue;
+    if (!reader) throw noReader();
+    const data = await reader.readImage(attachment).catch(() => null);
+    if (data !== null) images.set(attachment.id, data);
+  }
+  return images;
+}
+
 async function imagePart(
   image: ImageAttachment,
   reader: AttachmentImageReader | undefined,
 ): Promise<ImageContent> {
-  if (!reader) throw new QuillmereError("configuration", "图片读取服务不可用，请重新启动应用。");
+  if (!reader) throw noReader();
   return { type: "image", data: await reader.readImage(image), mimeType: image.mediaType };
+}
+
+function noReader(): QuillmereError {
+  return new QuillmereError("configuration", "图片读取服务不可用，请重新启动应用。");
 }

@@ -17,6 +17,7 @@ import {
 import { withWholeContent } from "@/domain/conversation/replies/steps";
 import {
   beginConversationSession,
+  type DeletionReach,
   deleteConversationSession,
   selectConversationSession,
   setConversationWebSearch,
@@ -38,6 +39,8 @@ export interface ConversationActions {
   startNewConversation(): Promise<Outcome>;
   selectConversation(sessionId: string): Promise<Outcome>;
   deleteConversation(sessionId: string): Promise<Outcome>;
+  /** Of the open library or work. The conversations of libraries aren't synced. */
+  conversationDeletionReach(sessionId: string): Promise<DeletionReach>;
   /** Whether the runs of the open conversation may search the web. */
   selectWebSearch(enabled: boolean): Promise<Outcome>;
   retryConversationSave(): Promise<Outcome>;
@@ -55,9 +58,18 @@ interface ConversationActionsOptions {
   readonly gate: Pick<WorkspaceGate, "run" | "refuse" | "flushDocument">;
   readonly conversations: ConversationPersistence;
   readonly clipboard: Clipboard;
-  readonly service: Pick<QuillmereService, "promptsJournal">;
+  readonly service: Pick<QuillmereService, "promptsJournal"> & {
+    readonly workspace: Pick<
+      QuillmereService["workspace"],
+      "deletionReach" | "prepareSessionDeletion"
+    >;
+  };
   createId(): string;
   now(): string;
+}
+
+interface SessionActionsOptions extends Omit<ConversationActionsOptions, "clipboard" | "service"> {
+  beforeDeletion?(sessionId: string): Promise<void>;
 }
 
 interface ConversationChange {
@@ -76,7 +88,21 @@ export function createConversationActions(
 ): ConversationActions {
   const { store, clipboard, service } = options;
   return {
-    ...createSessionActions(options),
+    ...createSessionActions({
+      ...options,
+      async beforeDeletion(sessionId) {
+        const { activeDocument } = store.get();
+        if (activeDocument) {
+          await service.workspace.prepareSessionDeletion(activeDocument, sessionId);
+        }
+      },
+    }),
+
+    async conversationDeletionReach(sessionId) {
+      const { activeDocument, libraryWorkspace } = store.get();
+      if (libraryWorkspace || !activeDocument) return "this device";
+      return service.workspace.deletionReach(activeDocument, sessionId);
+    },
 
     setUnsentPrompt(key, text) {
       const { unsentPrompts } = store.get();
@@ -107,9 +133,10 @@ export function createSessionActions({
   conversations,
   createId,
   now,
-}: Omit<ConversationActionsOptions, "clipboard" | "service">): Omit<
+  beforeDeletion,
+}: SessionActionsOptions): Omit<
   ConversationActions,
-  "copyConversationMessage" | "setUnsentPrompt"
+  "copyConversationMessage" | "setUnsentPrompt" | "conversationDeletionReach"
 > {
   /** Shows a changed conversation while it is saved, and the old one again when that fails. */
   async function change(change: ConversationChange): Promise<Outcome> {
@@ -175,7 +202,10 @@ export function createSessionActions({
       if (next === null) return failed(NO_SUCH_SESSION);
       return change({
         next,
-        prepare: () => gate.flushDocument(),
+        async prepare() {
+          await gate.flushDocument();
+          await beforeDeletion?.(sessionId);
+        },
         save: (item) => conversations.replaceConversation(item),
         rollBack: (before) => conversations.restoreConversation(before),
       });

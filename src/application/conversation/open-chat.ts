@@ -23,7 +23,7 @@ export function isOpenConversationUnreadable(state: AppState): boolean {
 
 export const UNREADABLE_CONVERSATION: AppError = {
   code: "storage",
-  message: "这里的对话记录无法读取。请先在对话页把它换名保留，再开始新对话。",
+  message: "这里的对话记录无法读取。请先在对话页点“保留原记录，开始新对话”。",
 };
 
 export function isOpenChat(state: AppState, target: ChatTarget): boolean {

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { projectAgentProposals } from "@/domain/proposals/state";
 import { doneValue } from "../../../tests/support/apps/outcome";
@@ -64,6 +65,61 @@ test("an agent's reply reaches the other app, and outlives a restore and an init
   expect(messagesOf(a)[1]?.proposalIds).toHaveLength(1);
 });
 
+test.each(["an earlier", "the open"])(
+  "%s unreadable chat that is deleted stays on the other device, and comes back",
+  async (which) => {
+    const { server, a, b: first } = await startSyncApps();
+    await a.write("short", "雨夜", "");
+    const { conversation, activeDocument } = a.state;
+    const { documents } = appStorageOn(a.device.platform);
+    const { updatedAt } = conversation;
+    const session = (id: string) => ({
+      ...{ id, selectedModelId: "", createdAt: updatedAt, updatedAt },
+      messages: [prompt(`m-${id}`, `${id}：${"雨".repeat(2000)}`, updatedAt)],
+    });
+    const history = ["甲", "乙", "丙"].map(session);
+    await documents.saveConversation(required(activeDocument).projectId, {
+      ...conversation,
+      history,
+    });
+    const { key } = required((await a.sync()).items.find(({ kind }) => kind === "book"));
+    const syncAll = async (...apps: readonly SyncApp[]) => {
+      for (const app of apps) {
+        await app.request({ operation: "configure-conversations", keys: [key] });
+        await app.sync();
+      }
+    };
+    await syncAll(a, first, a, first);
+    const chatsOf = async (app: SyncApp) => {
+      const { documents: stored } = appStorageOn(app.device.platform);
+      const work = required(app.state.activeDocument);
+      const { history: listed } = await stored.readConversation(work);
+      const read = listed.map(({ id }) => stored.readSession(work, id, "whole").catch(() => null));
+      return (await Promise.all(read)).map((chat) => chat?.messages[0]?.content[0]).sort();
+    };
+    expect(await chatsOf(first)).toEqual(["丙", "乙", "甲"]);
+
+    if (which === "the open") doneValue(await first.state.selectConversation("甲"));
+    await damageFiles(first.device.disk, /books\/.*\/conversation-data\//, (text) =>
+      text.includes("甲：") ? "" : text,
+    );
+    const b = await new SyncApp(server, first.device.restarted()).start();
+    expect(b.state.isConversationUnreadable).toBe(which === "the open");
+    if (which === "the open") {
+      doneValue(await b.state.setConversationAside());
+      await syncAll(b, a);
+      expect(await chatsOf(a)).toEqual(["丙", "乙", "甲"]);
+    }
+    expect(await b.state.conversationDeletionReach("甲")).toBe("this device for now");
+    expect(await b.state.conversationDeletionReach("乙")).toBe("all devices");
+    doneValue(await b.state.deleteConversation("甲"));
+    doneValue(await b.state.deleteConversation("乙"));
+    expect(await chatsOf(b)).toEqual(["丙"]);
+    await syncAll(b, a, b);
+    for (const app of [a, b]) expect(await chatsOf(app)).toEqual(["丙", "甲"]);
+  },
+);
+
 test.each([
   ["emptied", DAMAGES.emptied],
   ["gone", gone],
@@ -71,11 +127,10 @@ test.each([
   const { server, a: first, b } = await startSyncApps();
   await first.write("short", "雨夜", "");
   const { conversation, activeDocument } = first.state;
-  const message = { id: "m", role: "user", content: "写开头", status: "complete" } as const;
   const { documents } = appStorageOn(first.device.platform);
   await documents.saveConversation(required(activeDocument).projectId, {
     ...conversation,
-    messages: [{ ...message, createdAt: conversation.updatedAt, proposalIds: [] }],
+    messages: [prompt("m", "写开头", conversation.updatedAt)],
   });
   const { key } = required((await first.sync()).items.find(({ kind }) => kind === "book"));
   const syncAll = async (...apps: readonly SyncApp[]) => {
@@ -98,3 +153,7 @@ test.each([
   await syncAll(a, b, a);
   for (const app of [a, b]) expect(textsOf(app)).toEqual(["写开头"]);
 });
+
+function prompt(id: string, content: string, createdAt: string): ChatMessage {
+  return { id, role: "user", content, status: "complete", createdAt, proposalIds: [] };
+}

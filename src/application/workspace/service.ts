@@ -1,4 +1,4 @@
-import { withAvailableSelectedModel } from "@/domain/conversation/sessions";
+import { type DeletionReach, withAvailableSelectedModel } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { parse, safeParse } from "@/domain/core/schema";
@@ -90,6 +90,14 @@ export class WorkspaceService {
   /** For the work of this document; null for the root text. */
   setConversationAside(selection: WorkspaceDocumentSelection | null): Promise<void> {
     return this.options.repository.setConversationAside(selection);
+  }
+
+  deletionReach(selection: WorkspaceDocumentSelection, sessionId: string): Promise<DeletionReach> {
+    return this.options.repository.deletionReach(selection, sessionId);
+  }
+
+  prepareSessionDeletion(selection: WorkspaceDocumentSelection, sessionId: string): Promise<void> {
+    return this.options.repository.prepareSessionDeletion(selection, sessionId);
   }
 
   async createWorkspace(creation: WorkspaceCreation): Promise<WorkspaceContentLoad> {

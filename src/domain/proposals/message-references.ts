@@ -4,7 +4,6 @@ import {
   type Conversation,
   type ConversationSession,
   isRead,
-  isUnread,
 } from "@/domain/conversation/conversation";
 import { allConversationMessages } from "@/domain/conversation/sessions";
 import { type AgentProposal, isActiveProposalStatus } from "./proposal";
@@ -61,12 +60,11 @@ export function referenceProposalsInConversation(
 const RESTORED_REPLY =
   "原来的对话已损坏，这条回复的文字没有保留。它提出的修改还在，仍可以接受或拒绝。";
 
-/** A new conversation with a reply for each undecided proposal whose own is gone. */
+/** A new conversation with a reply for each undecided one of the proposals, whose own are gone. */
 export function withRestoredReplies(
   conversation: Conversation,
   proposals: readonly AgentProposal[],
 ): Conversation {
-  if (conversation.history.some(isUnread)) return conversation; // it is not new, and may have them
   const known = new Set(allConversationMessages(conversation).map(({ id }) => id));
   const lost = proposals.filter(
     ({ status, assistantMessageId }) =>
@@ -107,7 +105,7 @@ export function withRestoredSessions(
     activeSessionId: open.id,
     activeSessionCreatedAt: open.createdAt,
     messages: open.messages,
-    history,
+    history: [...history, ...conversation.history],
   };
 }
 

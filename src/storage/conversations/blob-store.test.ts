@@ -49,20 +49,28 @@ test("what is stored already is not written again", async () => {
   expect(files.steps).toEqual([]);
 });
 
-test("a node that was changed is noticed and kept, also by who knew it before", async () => {
-  const device = await claimedDevice();
-  const { backend } = storageOn(device);
-  const blobs = blobsOn(device);
-  const reference = await blobs.put("她推开门。");
-  await backend.write(blobs.nodePath(reference), '{"schemaVersion":1,"type":"text","text":"空"}');
-  const before = await textsIn(backend);
-  for (const store of [blobs, blobsOn(device)]) {
-    await expect(store.read(reference)).rejects.toThrow("会话分块无法读取");
-    await expect(store.put("她推开门。")).rejects.toThrow("会话分块无法保存");
-  }
-  expect(await textsIn(backend)).toEqual(before);
-  expect(() => blobs.nodePath({ hash: reference.hash.toUpperCase() })).toThrow("会话分块无法读取");
-});
+test.each([
+  ["changed", '{"schemaVersion":1,"type":"text","text":"空"}'],
+  ["emptied", ""],
+  ["zeroed", "\0".repeat(60)],
+])(
+  "a node that was %s is noticed, and replaced when its text is stored again",
+  async (_, damaged) => {
+    const device = await claimedDevice();
+    const { backend } = storageOn(device);
+    const blobs = blobsOn(device);
+    const reference = await blobs.put("她推开门。");
+    for (const store of [blobs, blobsOn(device)]) {
+      await backend.write(blobs.nodePath(reference), damaged);
+      await expect(store.read(reference)).rejects.toThrow("会话分块无法读取");
+      await store.put("她推开门。");
+      expect(await blobsOn(device).read(reference)).toBe("她推开门。");
+    }
+    expect(() => blobs.nodePath({ hash: reference.hash.toUpperCase() })).toThrow(
+      "会话分块无法读取",
+    );
+  },
+);
 
 test("a small tree that stands for an endless text is refused", async () => {
   await expect(readRepeated("字".repeat(CHUNK), 4)).rejects.toThrow("会话分块无法读取");

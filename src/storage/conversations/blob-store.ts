@@ -53,7 +53,8 @@ interface Subtree {
 
 /**
  * Stores long texts as trees of small content-addressed files. Equal pieces are stored once, no
- * file ever changes, and every read verifies the digest.
+ * file ever changes, and every read verifies the digest. A damaged one is replaced when its text is
+ * stored again.
  */
 export class ConversationBlobStore {
   private readonly backend: FileTreeBackend;
@@ -96,6 +97,11 @@ export class ConversationBlobStore {
     } catch (cause) {
       throw new QuillmereError("storage", WRITING_FAILED, { cause });
     }
+  }
+
+  /** Takes back that these nodes were created: they may be what an unread session had lost. */
+  share(hashes: Iterable<string>): void {
+    for (const hash of hashes) this.created?.delete(hash);
   }
 
   async read(
@@ -155,12 +161,11 @@ export class ConversationBlobStore {
     if (stored.has(reference.hash)) return reference;
     if (!inPlace?.has(reference.hash)) {
       const path = this.nodePath(reference);
-      if (!(await this.backend.exists(path))) {
-        this.created?.add(reference.hash);
-        await this.writer.writeForRecord(path, text);
-      } else if ((await this.backend.read(path)) !== text) {
-        throw new Error(`Damaged node: ${path}`);
-      }
+      const isThere = await this.backend.exists(path);
+      if (!isThere) this.created?.add(reference.hash);
+      // Its name says what a damaged one must hold.
+      const isWhole = isThere && (await this.backend.read(path).catch(() => null)) === text;
+      if (!isWhole) await this.writer.writeForRecord(path, text);
     }
     stored.add(reference.hash);
     return reference;

@@ -50,6 +50,16 @@ export interface StoredConversation extends StoredList<Conversation> {
   readonly sessions: readonly StoredSession[];
 }
 
+/** What a new conversation needs to know of the stored one. */
+export type PublishedConversation = Pick<StoredConversation, "nodes" | "sharedEnd" | "sessions">;
+
+/** A conversation of which no session is read. */
+interface StoredIndex extends PublishedConversation {
+  readonly activeSessionId: string;
+  readonly updatedAt: string;
+  readonly sessions: readonly UnreadStoredSession[];
+}
+
 /** Whether an earlier session is needed with its messages. */
 export type NeedsSession = (sessionId: string) => boolean;
 
@@ -76,7 +86,7 @@ export class ConversationCodec {
    */
   async write(
     conversation: Conversation,
-    published?: StoredConversation,
+    published?: PublishedConversation,
   ): Promise<StoredConversation> {
     const shell = shellOf(conversation);
     const publishedById = new Map(published?.sessions.map((stored) => [stored.record.id, stored]));
@@ -111,15 +121,12 @@ export class ConversationCodec {
 
   /** Reads the index and the open session. */
   async read(reference: ConversationBlobReference): Promise<StoredConversation> {
-    const nodes = new Set<string>();
-    const text = await this.blobs.read(reference, undefined, nodes);
-    const index = parse(storedConversationIndexSchema, JSON.parse(text));
-    const entry = index.sessions.find(({ id }) => id === index.activeSessionId);
+    const { activeSessionId, updatedAt, nodes, sharedEnd, sessions } =
+      await this.readIndex(reference);
+    const entry = sessions.find(({ record }) => record.id === activeSessionId);
     if (entry === undefined) throw unreadableConversation();
-    const active = await this.readSession(entry.id, entry.reference);
-    const history = index.sessions
-      .filter((other) => other !== entry)
-      .map(({ id, reference }) => ({ record: { id, isUnread: true } as const, reference }));
+    const active = await this.readSession(activeSessionId, entry.reference);
+    const history = sessions.filter((other) => other !== entry);
 
     const { id, createdAt, messages, ...switches } = active.record;
     const shell = shellOf({
@@ -129,11 +136,22 @@ export class ConversationCodec {
       activeSessionCreatedAt: createdAt,
       messages,
       history: [],
-      updatedAt: index.updatedAt,
+      updatedAt,
     });
     const record = { ...shell, messages, history: history.map((session) => session.record) };
-    const sessions = [active, ...history];
-    return { record, reference, nodes, sharedEnd: this.blobs.sharedEndOf(text), sessions };
+    return { record, reference, nodes, sharedEnd, sessions: [active, ...history] };
+  }
+
+  async readIndex(reference: ConversationBlobReference): Promise<StoredIndex> {
+    const nodes = new Set<string>();
+    const text = await this.blobs.read(reference, undefined, nodes);
+    const index = parse(storedConversationIndexSchema, JSON.parse(text));
+    const { activeSessionId, updatedAt } = index;
+    const sessions = index.sessions.map(({ id, reference }) => ({
+      record: { id, isUnread: true } as const,
+      reference,
+    }));
+    return { activeSessionId, updatedAt, nodes, sharedEnd: this.blobs.sharedEndOf(text), sessions };
   }
 
   /** The same conversation with these earlier sessions read too. */
@@ -180,7 +198,7 @@ export class ConversationCodec {
       messages.push(message);
       break;
     }
-    return sessionOf(head, messages);
+    return sessionOf({ ...head, id: session.record.id }, messages);
   }
 
   /** The names of all files that a session needs, without keeping what they hold. */
@@ -220,6 +238,7 @@ export class ConversationCodec {
     return this.addToCache(stored, session);
   }
 
+  /** `id` is what the index calls it: a damaged session may have left its own to another. */
   private async readSession(
     id: string,
     reference: ConversationBlobReference,
@@ -234,9 +253,9 @@ export class ConversationCodec {
         sameId(entry.id, await this.messages.read(entry.reference, cache)),
       ),
     );
-    const record = sessionOf(stored, messages);
+    const record = sessionOf({ ...stored, id }, messages);
     const session = { record, reference, nodes, sharedEnd: this.blobs.sharedEndOf(text), messages };
-    return this.addToCache(sameId(id, session));
+    return this.addToCache(session);
   }
 
   private addToCache(stored: ReadSession, source = stored.record): ReadSession {

@@ -31,6 +31,7 @@ import {
   isReadSession,
   type NeedsSession,
   nodesOf,
+  type PublishedConversation,
   type StoredConversation,
 } from "./codec";
 import {
@@ -225,6 +226,41 @@ export class ConversationFileStore implements SweptConversations {
   }
 
   /**
+   * Opens a new session beside all stored ones, of which none is read: the one that was open is damaged.
+   * With "same", the new one takes over its id. Gives the id that it has then, or null, with nothing changed,
+   * when their list is damaged too.
+   */
+  async beginBeside(
+    path: string,
+    conversation: Conversation,
+    sessionId: "new" | "same",
+  ): Promise<string | null> {
+    const manifest = manifestIn(await this.backend.read(path).catch(() => ""));
+    if (manifest === undefined) return null;
+    this.forgetGarbage(path);
+    const { codec } = this.folder(path);
+    const index = await codec.readIndex(manifest.index).catch(() => undefined);
+    if (index === undefined) return null;
+    const damagedId = index.activeSessionId;
+    const [openId, earlierId] =
+      sessionId === "same"
+        ? [damagedId, conversation.activeSessionId]
+        : [conversation.activeSessionId, damagedId];
+    const sessions = index.sessions.map((session) =>
+      session.record.id === damagedId
+        ? { ...session, record: { ...session.record, id: earlierId } }
+        : session,
+    );
+    const history = sessions.map(({ record }) => record);
+    await this.mark(path);
+    const next = { ...conversation, activeSessionId: openId, history };
+    const written = await this.encode(path, next, { ...index, sessions });
+    await this.writer.write(path, written.raw); // commit point
+    this.putInCache(path, written);
+    return earlierId;
+  }
+
+  /**
    * Moves all files of a conversation elsewhere. What a crash leaves of them is an unreadable
    * conversation still, and can be moved again.
    */
@@ -268,6 +304,14 @@ export class ConversationFileStore implements SweptConversations {
     }
     await this.mark(path);
     if (isOlder) await this.archive(path, current);
+    return this.encode(path, conversation, published);
+  }
+
+  private async encode(
+    path: string,
+    conversation: Conversation,
+    published?: PublishedConversation,
+  ): Promise<CachedConversation> {
     const folder = this.folder(path);
     const stored = await folder.codec.write(conversation, published);
     if (published) noteReplaced(folder, published, stored);
@@ -294,12 +338,16 @@ export class ConversationFileStore implements SweptConversations {
     }
   }
 
-  /** From here on, any blob that is there may belong to a session that wasn't read. */
   private openStored(path: string, { index }: ConversationFileManifest) {
+    this.forgetGarbage(path);
+    return this.folder(path).codec.read(index);
+  }
+
+  /** From here on, any blob that is there may belong to a session that wasn't read. */
+  private forgetGarbage(path: string): void {
     const folder = this.folder(path);
     folder.disposable.clear();
     folder.isGarbageKnown = false;
-    return folder.codec.read(index);
   }
 
   private putInCache(path: string, cached: CachedConversation): void {
@@ -390,8 +438,9 @@ interface ConversationFolder {
   readonly archives: Map<string, ReadonlySet<string>>;
   /**
    * The blobs that no unread session can need, as they came after it: those that were written here
-   * where there were none, since the conversation was last opened from the disk. And what only an
-   * index or a session can need, as both hold times and ids of their own.
+   * where there were none, since the conversation was last opened from the disk, but for whole texts,
+   * which one may have lost. And what only an index or a session can need, as both hold times and ids
+   * of their own.
    */
   readonly disposable: Set<string>;
   /** Whether all garbage is among them. */
@@ -412,7 +461,7 @@ const NO_SESSION: NeedsSession = () => false;
 /** Notes what becomes garbage once the new conversation is published. */
 function noteReplaced(
   folder: ConversationFolder,
-  published: StoredConversation,
+  published: PublishedConversation,
   next: StoredConversation,
 ): void {
   const { disposable } = folder;
@@ -431,10 +480,13 @@ function noteReplaced(
     }
     dispose(session);
     const kept = successor && isReadSession(successor) ? successor.messages : [];
-    const names = new Set(kept.map(({ reference }) => reference.hash));
-    // An older message may share its texts with an unread session.
-    const isKnown = ({ reference: { hash } }: StoredMessage) =>
-      names.has(hash) || disposable.has(hash);
+    const keptById = new Map(kept.map((message) => [message.record.id, message]));
+    // A message may share its texts with an unread session.
+    const isKnown = (message: StoredMessage) => {
+      const next = keptById.get(message.record.id);
+      if (next?.reference.hash === message.reference.hash) return true;
+      return [...message.nodes].every((hash) => next?.nodes.has(hash) || disposable.has(hash));
+    };
     if (!session.messages.every(isKnown)) folder.isGarbageKnown = false;
   }
 }

@@ -101,6 +101,49 @@ test.each(SEEDS)(
   },
 );
 
+test.each(SEEDS)(
+  "a damaged file costs the sessions that need it, and no other (%i)",
+  async (seed) => {
+    const dice = new Dice(seed);
+    let disk = new MemoryDisk();
+    let saved: Chats = {};
+    let steps = 0;
+    const damaged = new Set<string>();
+    for (let life = 0; life < 8; life++) {
+      disk = disk.afterPowerCut();
+      const phone = await started(disk);
+      const { backend } = storageOn(phone);
+      const blob = dice.pick(Object.keys(await textsIn(backend)).filter(isBlob));
+      if (blob) await (dice.chance(50) ? backend.delete(blob) : backend.write(blob, ""));
+
+      const app = appOn(phone, dice);
+      const read = (id: string) =>
+        app.queue.enqueue("book_a", () => app.conversations.readSession(PATH, id, "whole"));
+      await app.conversations.setAside(PATH);
+      let { conversation } = await app.conversations.load(PATH);
+      if (conversation.history.length === 0 && conversation.messages.length === 0) saved = {}; // the index
+      for (const { id } of conversation.history) await read(id).catch(() => damaged.add(id));
+
+      for (let turn = 0; turn < 12; turn++) {
+        const at = new Date(1e12 + 1000 * steps++).toISOString();
+        const next = await changed(conversation, { dice, at, id: `${steps}`, app }).catch(
+          () => null,
+        );
+        if (next === null) continue;
+        conversation = next;
+        await app.queue.enqueue("book_a", () => app.conversations.save(PATH, next));
+        saved = chatsIn(next, saved);
+      }
+      await app.settled(new Promise(() => {}));
+      const { conversations } = appOn(await started(disk.afterPowerCut()), dice);
+      for (const [id, texts] of Object.entries(saved)) {
+        const found = await conversations.readSession(PATH, id, "whole").catch(() => null);
+        if (found || !damaged.has(id)) expect(found && textsOf(found), id).toEqual(texts);
+      }
+    }
+  },
+);
+
 test("a deleted session's texts go although the author writes on in another one meanwhile", async () => {
   const phone = await started(new MemoryDisk());
   const session = (id: string, text: string): ConversationSession => ({
@@ -132,6 +175,41 @@ test("a deleted session's texts go although the author writes on in another one 
   const left = Object.values(await textsIn(storageOn(phone).backend)).join("");
   expect(["甲甲", "乙乙"].map((text) => left.includes(text))).toEqual([false, true]);
 });
+
+test.each(["gone", "damaged"])(
+  "a %s text that is written again stays for the session that had lost it",
+  async (damage) => {
+    const disk = new MemoryDisk();
+    const phone = await started(disk);
+    const { backend } = storageOn(phone);
+    const text = "雪".repeat(1500);
+    const old = { id: "old", selectedModelId: "", createdAt: AT, updatedAt: AT };
+    const history = [{ ...old, messages: [said("m1", text, "complete")] }];
+    await appOn(phone, new Dice(0)).conversations.save(PATH, {
+      ...createEmptyConversation(AT),
+      history,
+    });
+    const count = await blobCount(phone);
+    const stored = Object.entries(await textsIn(backend)).filter(([, node]) => node.includes(text));
+    for (const [path] of stored) {
+      if (damage === "gone") await backend.delete(path);
+      else await backend.write(path, "");
+    }
+
+    const { conversations, sweeps } = appOn(phone, new Dice(0));
+    let { conversation } = await conversations.load(PATH);
+    for (const status of ["streaming", "complete"] as const) {
+      const messages = [said("m2", text, status)];
+      conversation = await conversations.save(PATH, { ...conversation, messages });
+    }
+    const { activeSessionId } = conversation;
+    const without = deleteConversationSession(conversation, activeSessionId, "new", AT);
+    await conversations.save(PATH, required(without));
+    await sweeps.sweep(PATH, conversations.files);
+    expect(await chatsOn(disk)).toEqual({ old: ["m1 1500 雪"] });
+    expect(await blobCount(phone)).toBe(count);
+  },
+);
 
 interface Moment {
   readonly dice: Dice;
@@ -178,7 +256,7 @@ function chatsIn(conversation: Conversation, before: Chats): Chats {
   return Object.fromEntries(
     conversationSessions(conversation).map((session) => [
       session.id,
-      isRead(session) ? textsOf(session) : required(before[session.id]),
+      isRead(session) ? textsOf(session) : (before[session.id] ?? []),
     ]),
   );
 }
@@ -197,7 +275,11 @@ function textsOf({ messages }: ConversationSession): readonly string[] {
 
 async function blobCount(phone: Platform): Promise<number> {
   const paths = Object.keys(await textsIn(storageOn(phone).backend));
-  return paths.filter((path) => /[a-f0-9]{64}\.json$/.test(path)).length;
+  return paths.filter(isBlob).length;
+}
+
+function isBlob(path: string): boolean {
+  return /[a-f0-9]{64}\.json$/.test(path);
 }
 
 async function started(disk: MemoryDisk): Promise<Platform> {

@@ -44,6 +44,8 @@ export class ConversationMessageCodec {
     for (const text of longTextsIn(record)) {
       referenceOf.set(text, await this.blobs.put(text, nodes, published?.nodes));
     }
+    // A growing reply leaves only its own beginnings behind; whole texts are repeated in other sessions.
+    if (record.status !== "streaming") this.blobs.share(nodes);
     const value = encodeValue(record, referenceOf);
     const encoded = JSON.stringify({ schemaVersion: 1, value } satisfies StoredConversationMessage);
     const reference = await this.blobs.put(encoded, nodes, published?.nodes);

@@ -46,6 +46,15 @@ export interface OpenedConversation extends ConversationLoad {
   readonly isUnreadable: boolean;
 }
 
+interface SettingAside {
+  /** With "same", the new session has the id of the damaged one, by which its proposals are found. */
+  readonly sessionId?: "new" | "same";
+  /** Runs before any session is moved away. */
+  beforeMoving?(): Promise<void>;
+}
+
+export type IsLostMessage = (messageId: string) => boolean;
+
 export interface ReplaceableConversation {
   readonly conversation: Conversation;
   /** What the file holds; null when there is none. */
@@ -76,10 +85,21 @@ export class ConversationRepository {
     }
   }
 
-  /** Keeps an unreadable conversation under other names, so that the next load begins a new one. */
-  async setAside(path: string): Promise<void> {
-    if (!(await this.open(path)).isUnreadable) return; // the device had only failed to read it
+  /**
+   * Begins a new session beside the stored ones, of which the open one can't be read. Where their list is
+   * damaged, the conversation is kept under other names, so that the next load begins a new one. Tells which
+   * messages are out of reach now; null when the device had only failed to read the conversation.
+   */
+  async setAside(
+    path: string,
+    { sessionId = "new", beforeMoving }: SettingAside = {},
+  ): Promise<IsLostMessage | null> {
+    if (!(await this.open(path)).isUnreadable) return null;
+    const damagedId = await this.files.beginBeside(path, this.empty(), sessionId);
+    if (damagedId !== null) return this.messagesOf(path, damagedId);
+    await beforeMoving?.();
     await this.files.moveAway(path, (file) => this.options.corruptBackup.move(file));
+    return () => true;
   }
 
   async load(path: string, normalizing = true): Promise<ConversationLoad> {
@@ -206,6 +226,15 @@ export class ConversationRepository {
     return true;
   }
 
+  /** Of a damaged session. Where even their list is damaged, all that no other session has. */
+  private async messagesOf(path: string, sessionId: string): Promise<IsLostMessage> {
+    const sessions = await this.files.listSessions(path);
+    const own = new Set(sessions.find(({ id }) => id === sessionId)?.messageIds);
+    if (own.size > 0) return (id) => own.has(id);
+    const others = new Set(sessions.flatMap(({ messageIds }) => messageIds));
+    return (id) => !others.has(id);
+  }
+
   /**
    * Creates an empty conversation as a single file. Blobs without a conversation file mean a lost
    * conversation, so a crash here must not leave any.
@@ -247,8 +276,12 @@ export class ProjectConversationRepository {
     return this.conversations.open(projectConversationPath(type, projectId));
   }
 
-  setAside(type: WorkspaceType, projectId: string): Promise<void> {
-    return this.conversations.setAside(projectConversationPath(type, projectId));
+  setAside(
+    type: WorkspaceType,
+    projectId: string,
+    options?: SettingAside,
+  ): Promise<IsLostMessage | null> {
+    return this.conversations.setAside(projectConversationPath(type, projectId), options);
   }
 
   recover(type: WorkspaceType, projectId: string): Promise<readonly string[]> {

@@ -10,7 +10,10 @@ import {
 import type { AgentProposal } from "@/domain/proposals/proposal";
 import { supersededBy } from "@/domain/proposals/superseded";
 import { EVERY_SESSION } from "@/storage/conversations/file-store";
-import type { ProjectConversationRepository } from "@/storage/conversations/repository";
+import type {
+  IsLostMessage,
+  ProjectConversationRepository,
+} from "@/storage/conversations/repository";
 import { projectConversationPath } from "@/storage/files/layout/project-paths";
 import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { loadLongLedgerProjections } from "@/storage/novels/ledger-projections";
@@ -88,12 +91,17 @@ export class AgentStorageFacade {
   }
 
   /**
-   * Gives the undecided proposals of a conversation that was set aside new replies to stand in: only
-   * there can the author decide on them.
+   * Gives the undecided proposals whose replies are lost new ones to stand in: only there can the author
+   * decide on them.
    */
-  async restoreReplies(type: WorkspaceType, projectId: string): Promise<void> {
+  async restoreReplies(
+    type: WorkspaceType,
+    projectId: string,
+    isLost: IsLostMessage,
+  ): Promise<void> {
     const { locks, conversations } = this.options;
-    const { proposals } = await this.proposals.select(type, projectId);
+    const selected = await this.proposals.select(type, projectId);
+    const proposals = selected.proposals.filter(({ assistantMessageId: id }) => isLost(id));
     await locks.runExclusive(projectId, async () => {
       const { conversation } = await conversations.open(type, projectId);
       const next = withRestoredReplies(conversation, proposals);

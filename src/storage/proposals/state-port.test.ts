@@ -110,7 +110,10 @@ describe.each([
     await expect(approve(proposal)).rejects.toThrow("无法写入本地工作区文件。");
     device.faults = NO_FAULTS;
     const failed = await stored(proposal);
-    expect(failed).toMatchObject({ status: "error", statusMessage: "无法写入本地工作区文件。" });
+    expect(failed).toMatchObject({
+      status: "error",
+      statusMessage: "无法写入本地工作区文件。请检查存储空间。",
+    });
 
     await store.documents.save(document, "作者的新稿");
     await expect(retry(failed)).rejects.toThrow("已发生变化");

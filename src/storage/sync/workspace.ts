@@ -17,6 +17,7 @@ import type { CreateOperationId } from "@/storage/files/operation-ids";
 import { ProjectOperationQueue } from "@/storage/files/project-operation-queue";
 import { pauseAfterMany } from "@/storage/files/slices";
 import type { TextNotes } from "@/storage/files/text-notes";
+import { nullIfDamaged } from "@/storage/files/validated-json";
 import { removeDeletedLibraryMemberships } from "@/storage/libraries/transactions/deletion";
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
@@ -71,6 +72,11 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     inspect: () => this.swap.inspector.inspectInitializationData(),
     replace: this.replace.bind(this),
   };
+
+  private keyOfWork({ workspaceType, projectId }: ConversationSyncTarget): Promise<string> {
+    const kind = workspaceType === "long" ? "long-book" : "book";
+    return this.reader.keyOf(projectRootPath(workspaceType, projectId), kind);
+  }
 
   private readonly validator = new SyncProjectValidator();
   private readonly reader: SyncProjectReader;
@@ -171,12 +177,16 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     );
   }
 
-  async forgetConversation({ workspaceType, projectId }: ConversationSyncTarget): Promise<void> {
-    const kind = workspaceType === "long" ? "long-book" : "book";
-    const root = projectRootPath(workspaceType, projectId);
+  async forgetConversation(work: ConversationSyncTarget, sessionId?: string): Promise<void> {
     // For a work that nothing names any more, all are forgotten: the next sync compares them anew.
-    const key = await this.reader.keyOf(root, kind).catch(() => undefined);
-    await this.options.conversationState.forgetSessions(key);
+    const key = await this.keyOfWork(work).catch(() => undefined);
+    await this.options.conversationState.forgetSessions(key, sessionId);
+  }
+
+  async hasSyncedSession(work: ConversationSyncTarget, sessionId: string): Promise<boolean> {
+    const state = await this.options.conversationState.read().catch(nullIfDamaged);
+    const session = state?.books[await this.keyOfWork(work)]?.sessions[sessionId];
+    return session?.confirmed.native === "live";
   }
 
   /** Null for a work that is not on this device, or not in the folder that its id names. */

@@ -179,7 +179,9 @@ describe("a damaged file is reported and kept, and every other work opens", () =
     await again.documents.saveConversation("longbook_sea", saying(again.conversation, reply("新")));
     expect((await start()).conversation.messages).toHaveLength(1);
     const kept = Object.values(await textsIn(backend, NOVEL));
-    expect(kept).toEqual(expect.arrayContaining(Object.values(damaged)));
+    const records = Object.values(damaged).filter((text) => /雨[停下]了。/.test(text));
+    expect(kept).toEqual(expect.arrayContaining(records));
+    expect(again.conversation.history).toMatchObject([{ id: conversation.activeSessionId }]);
   });
 
   test("a work whose files the device can't read", async () => {
@@ -209,7 +211,9 @@ test("a work that a transient failure locked is writable again after the next lo
       : device.files.list(folder);
   const files = { ...faultyFiles(device.files), list };
   const { workspace, documents, warnings } = await start({ ...device, files });
-  expect(warnings).toContainEqual(expect.stringContaining("恢复失败，项目保持锁定。"));
+  expect(warnings).toContain(
+    "作品“灯塔”的智能体事务恢复失败，项目保持锁定。释放存储空间后会自动恢复。",
+  );
   isBusy = false;
   await workspace.bootstrap();
   await documents.save(CHAPTER, "灯亮了。");

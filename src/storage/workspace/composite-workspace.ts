@@ -1,3 +1,4 @@
+import type { DeletionReach } from "@/domain/conversation/sessions";
 import { wrapStorageError } from "@/domain/core/app-error";
 import type { WorkspaceDocumentSelection, WorkspaceType } from "@/domain/core/workspace-records";
 import type { UserPreferences } from "@/domain/preferences/preferences";
@@ -81,14 +82,40 @@ export class CompositeWorkspaceRepository {
     await this.options.changes.deleteProject(projectId, type);
   }
 
-  /**
-   * Keeps an unreadable conversation under another name. The next load begins a new one. Without a
-   * selection, that of the root text.
-   */
+  /** Begins a new conversation, and keeps the unreadable one. Without a selection, that of the root text. */
   async setConversationAside(selection: WorkspaceDocumentSelection | null): Promise<void> {
     if (selection === null) return this.options.root.setConversationAside();
-    await this.options.sync.forgetConversation(selection);
-    await this.projects.documents.setConversationAside(selection);
+    const { sync } = this.options;
+    await this.projects.documents.setConversationAside(selection, () =>
+      sync.forgetConversation(selection),
+    );
+  }
+
+  /** A session that can't be read here may be whole on another device. */
+  async deletionReach(
+    selection: WorkspaceDocumentSelection,
+    sessionId: string,
+  ): Promise<DeletionReach> {
+    if (!(await this.options.sync.hasSyncedSession(selection, sessionId))) return "this device";
+    return (await this.canReadSession(selection, sessionId))
+      ? "all devices"
+      : "this device for now";
+  }
+
+  /** Before a session is deleted. Sync must not take one that can't be read for deleted, so it comes back. */
+  async prepareSessionDeletion(
+    selection: WorkspaceDocumentSelection,
+    sessionId: string,
+  ): Promise<void> {
+    if (await this.canReadSession(selection, sessionId)) return;
+    await this.options.sync.forgetConversation(selection, sessionId);
+  }
+
+  private canReadSession(selection: WorkspaceDocumentSelection, sessionId: string) {
+    return this.projects.documents.readSession(selection, sessionId, "whole").then(
+      () => true,
+      () => false,
+    );
   }
 
   private copyLostTexts({ trees, catalog, catalogScan, formerTitles }: ProjectWorkspaceLoad) {

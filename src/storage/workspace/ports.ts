@@ -15,10 +15,16 @@ export interface ProjectRecovery {
 export interface SyncRecovery {
   /** Finishes an interrupted sync. A write that cannot be finished locks its work, with a warning. */
   recoverOrBlock(): Promise<readonly string[]>;
-  /** For a work whose conversation is about to be set aside, which must not pass for deleted. */
+  /** Before a work loses an unreadable conversation, or one session of it: other devices keep theirs. */
   forgetConversation(
     work: Pick<WorkspaceDocumentSelection, "workspaceType" | "projectId">,
+    sessionId?: string,
   ): Promise<void>;
+  /** Whether sync has exchanged this session, so that its deletion reaches the other devices. */
+  hasSyncedSession(
+    work: Pick<WorkspaceDocumentSelection, "workspaceType" | "projectId">,
+    sessionId: string,
+  ): Promise<boolean>;
 }
 
 /** The work, if any, that an interrupted sync has left half written. */

@@ -73,7 +73,7 @@ export function ChatPage({
   const locked = useAppStore((app) => isBlocked(app, "prompt-typing")) || isClosed;
   const controlsDisabled = useAppStore((app) => isBlocked(app, "model-choice")) || isClosed;
 
-  const { conversationKey, draft, setDraft, addToDraft, restoreDraft } = useDraft(target);
+  const { conversationKey, draftKey, draft, setDraft, addToDraft, restoreDraft } = useDraft(target);
   const { model, hasModel, ...modelChoices } = useSelectedModel();
   const { runSettings, changeRunSettings } = useRunSettings(model);
   const webSearch = useSessionWebSearch(searchesWeb, selectWebSearch, onOpenWebSearchSettings);
@@ -110,6 +110,7 @@ export function ChatPage({
         key={`${conversationKey}:${library?.entryId ?? ""}`}
         active={active}
         libraryDomain={library?.domain}
+        draftKey={draftKey}
         draft={draft}
         hasModel={hasModel}
         isBusy={locked}
@@ -144,7 +145,7 @@ function UnreadableConversation({ isLibrary }: { readonly isLibrary: boolean }) 
   return (
     <View style={styles.damaged}>
       <DamagedRecord
-        message="这里的对话记录无法读取，正文不受影响。原记录会换名保留在本机，之后就可以开始新对话。"
+        message="这里的对话记录无法读取，正文不受影响。原记录会保留在本机，之后就可以开始新对话。"
         action="保留原记录，开始新对话"
         disabled={isBusy}
         onSetAside={setAside}

@@ -1,5 +1,7 @@
 import { useEffect } from "react";
 import { type ChatTarget, openConversation } from "@/application/conversation/open-chat";
+import { openLibrarySelection } from "@/application/libraries/state";
+import type { Conversation } from "@/domain/conversation/conversation";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { chatDraftKey, ROOT_DRAFT_KEY } from "./drafts";
 
@@ -13,8 +15,7 @@ export const messageDrafts = new Map<string, string>();
 export function useDraft(target: ChatTarget) {
   const sessionId = useAppStore((app) => openConversation(app).activeSessionId);
   const isEmpty = useAppStore((app) => openConversation(app).messages.length === 0);
-  // No list shows an empty conversation, so a draft of its own could not be found again.
-  const draftKey = chatDraftKey(target, isEmpty ? "" : sessionId);
+  const draftKey = useAppStore((app) => draftKeyOf(target, openConversation(app)));
   const draft = useAppStore(({ unsentPrompts }) => unsentPrompts.get(draftKey) ?? "");
   const setDraft = (text: string) => storeDraft(draftKey, text);
   const addToDraft = (text: string) => addLine(draftKey, text);
@@ -22,17 +23,34 @@ export function useDraft(target: ChatTarget) {
 
   const isNewInWork = isEmpty && target.kind === "workspace";
   useEffect(() => {
-    if (isNewInWork) takeOverRootDraft(draftKey);
+    if (isNewInWork && !currentState().unsentPrompts.has(draftKey)) {
+      moveDraft(ROOT_DRAFT_KEY, draftKey);
+    }
   }, [isNewInWork, draftKey]);
   // The first message changes the draft's key, and must not build the composer anew.
   const conversationKey = `${chatDraftKey(target, "")}:${sessionId}`;
-  return { conversationKey, draft, setDraft, addToDraft, restoreDraft };
+  return { conversationKey, draftKey, draft, setDraft, addToDraft, restoreDraft };
 }
 
-/** Adds to the unsent prompt of the open work's conversation, which has messages. */
+/** Adds to the unsent prompt of the open work's conversation. */
 export function addToWorkDraft(text: string): void {
   const { activeDocument: selection, conversation } = currentState();
-  addLine(chatDraftKey({ kind: "workspace", selection }, conversation.activeSessionId), text);
+  addLine(draftKeyOf({ kind: "workspace", selection }, conversation), text);
+}
+
+/** Moves the unsent prompt of a conversation that was open to the one that took its place. */
+export function moveDraftToOpenChat(sessionId: string): void {
+  const app = currentState();
+  const library = openLibrarySelection(app);
+  const target: ChatTarget = library
+    ? { kind: "library", selection: library }
+    : { kind: "workspace", selection: app.activeDocument };
+  moveDraft(chatDraftKey(target, sessionId), draftKeyOf(target, openConversation(app)));
+}
+
+/** No list shows an empty conversation, so a draft of its own could not be found again. */
+function draftKeyOf(target: ChatTarget, { activeSessionId, messages }: Conversation): string {
+  return chatDraftKey(target, messages.length === 0 ? "" : activeSessionId);
 }
 
 function addLine(key: string, text: string): void {
@@ -49,10 +67,18 @@ function storeDraftIfEmpty(key: string, text: string): void {
   if (!currentState().unsentPrompts.has(key)) storeDraft(key, text);
 }
 
-function takeOverRootDraft(key: string): void {
-  const { unsentPrompts } = currentState();
-  const text = unsentPrompts.get(ROOT_DRAFT_KEY);
-  if (text === undefined || unsentPrompts.has(key)) return;
-  storeDraft(key, text);
-  storeDraft(ROOT_DRAFT_KEY, "");
+/** With its files, behind what is there already. */
+function moveDraft(from: string, to: string): void {
+  const { unsentPrompts, unsentAttachments, setUnsentAttachments } = currentState();
+  const text = unsentPrompts.get(from);
+  if (from === to) return;
+  if (text !== undefined) {
+    addLine(to, text);
+    storeDraft(from, "");
+  }
+  const files = unsentAttachments.get(from);
+  if (files !== undefined) {
+    setUnsentAttachments(to, [...(unsentAttachments.get(to) ?? []), ...files]);
+    setUnsentAttachments(from, []);
+  }
 }

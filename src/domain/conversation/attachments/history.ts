@@ -42,7 +42,7 @@ export function fitHistoryImages(
   const images = attachments.filter(isImage);
   const fitted: ChatMessage[] = [];
   for (const message of history.toReversed()) {
-    const { content, attachments: own = [] } = message;
+    const { attachments: own = [] } = message;
     const kept: PromptAttachment[] = [];
     for (const attachment of own) {
       if (isImage(attachment)) {
@@ -51,13 +51,19 @@ export function fitHistoryImages(
       }
       kept.push(attachment);
     }
-    fitted.push(
-      kept.length === own.length
-        ? message
-        : { ...message, content: `${content}${IMAGE_REMOVED_NOTE}`, attachments: kept },
-    );
+    fitted.push(withImagesLeftOut(message, kept));
   }
   return fitted.reverse();
+}
+
+/** The message with these of its attachments. When some are missing, it says so. */
+export function withImagesLeftOut(
+  message: ChatMessage,
+  kept: readonly PromptAttachment[],
+): ChatMessage {
+  if (kept.length === (message.attachments?.length ?? 0)) return message;
+  const content = `${message.content}${IMAGE_REMOVED_NOTE}`;
+  return { ...message, content, attachments: [...kept] };
 }
 
 /** Whether the text attachments stay within their limit. */

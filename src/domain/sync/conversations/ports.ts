@@ -15,11 +15,11 @@ export interface ConversationSyncStateStore {
   read(): Promise<ConversationSyncLocalState | null>;
   write(state: ConversationSyncLocalState): Promise<void>;
   /**
-   * Forgets the sessions of one work, or of all, when sync gives it an empty conversation. Sessions
-   * still noted as live would be published as deleted, and every other device would delete them.
-   * It also empties `merged`, so that the next run brings them back from the other devices.
+   * Forgets one session of a work, all of them, or those of all works, when they are lost here. Still
+   * noted as live, they would be published as deleted, and every other device would delete them. It also
+   * empties `merged`, so that the next run brings them back from the other devices.
    */
-  forgetSessions(key?: string): Promise<void>;
+  forgetSessions(key?: string, sessionId?: string): Promise<void>;
 }
 
 export interface ConversationLease {

@@ -8,6 +8,7 @@ import { assertSafeWorkspacePath, joinWorkspacePath, WORKSPACE_ROOT } from "./fi
 export const WORKSPACE_ROOT_DIRECTORY = "quillmere-v1";
 
 const READING_FAILED = "无法读取本地工作区文件。";
+const WRITING_FAILED = "无法写入本地工作区文件。请检查存储空间。";
 const MOVING_FAILED = "无法移动本地工作区文件。";
 
 export class DeviceFileTreeBackend implements FileTreeBackend {
@@ -48,14 +49,12 @@ export class DeviceFileTreeBackend implements FileTreeBackend {
   async write(file: string, text: string): Promise<void> {
     const writing = this.files.writeText(onDevice(file), text);
     // A write that failed may have changed the file as well.
-    await orStorageError("无法写入本地工作区文件。", writing).finally(() =>
-      this.journal.changed(file),
-    );
+    await orStorageError(WRITING_FAILED, writing).finally(() => this.journal.changed(file));
   }
 
   async flush(paths: readonly string[]): Promise<void> {
     const places = paths.map((path) => onDevice(path));
-    await orStorageError("无法写入本地工作区文件。", this.files.flush(places));
+    await orStorageError(WRITING_FAILED, this.files.flush(places));
   }
 
   async move(from: string, to: string, overwrite = false): Promise<void> {

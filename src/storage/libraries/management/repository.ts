@@ -16,7 +16,7 @@ import {
 import type { CatalogLibrarySnapshot } from "@/domain/catalog/registrations";
 import type { Conversation, ConversationSession } from "@/domain/conversation/conversation";
 import type { ConversationRewrite } from "@/domain/conversation/rewrite";
-import { conversationSessions, type SessionPart } from "@/domain/conversation/sessions";
+import type { SessionPart } from "@/domain/conversation/sessions";
 import { QuillmereError } from "@/domain/core/app-error";
 import { hasDamagedBytes } from "@/domain/core/text/damaged-text";
 import { withRestoredSessions } from "@/domain/proposals/message-references";
@@ -145,10 +145,14 @@ export class CatalogLibraryManagementRepository implements LibraryManagementRepo
     const { conversations } = this.options;
     await this.files.run(address, async (library) => {
       const path = conversationPath(library);
-      await conversations.setAside(path);
+      if (!(await conversations.setAside(path, { sessionId: "same" }))) return;
       const { conversation, isUnreadable } = await conversations.open(path);
-      if (isUnreadable || conversationSessions(conversation).length > 0) return;
-      const restored = withRestoredSessions(conversation, await this.proposals.listAll(library));
+      if (isUnreadable) return;
+      const { activeSessionId, history } = conversation;
+      const proposals = await this.proposals.listAll(library);
+      const isLost = ({ sessionId }: LibraryProposal) =>
+        history.length === 0 || sessionId === activeSessionId;
+      const restored = withRestoredSessions(conversation, proposals.filter(isLost));
       if (restored !== conversation) await conversations.save(path, restored);
     });
   }

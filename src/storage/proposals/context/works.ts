@@ -57,7 +57,10 @@ export class AgentWorks {
     return proposals.filter(({ assistantMessageId }) => messageIds.has(assistantMessageId));
   }
 
-  /** Of one session of the work's conversation, or of all. */
+  /**
+   * Of all sessions of the work's conversation, or those that only one of them has: after a damage, a reply
+   * in another session can stand in for a lost one.
+   */
   private async loadMessageIds(
     projectId: string,
     type: WorkspaceType,
@@ -67,8 +70,13 @@ export class AgentWorks {
     const sessions = await locks.runExclusive(projectId, () =>
       conversations.listSessions(type, projectId),
     );
-    const asked = sessions.filter(({ id }) => sessionId === undefined || id === sessionId);
-    return new Set(asked.flatMap(({ messageIds }) => messageIds));
+    const isAsked = ({ id }: { readonly id: string }) =>
+      sessionId === undefined || id === sessionId;
+    const asked = new Set(sessions.filter(isAsked).flatMap(({ messageIds }) => messageIds));
+    for (const session of sessions) {
+      if (!isAsked(session)) for (const id of session.messageIds) asked.delete(id);
+    }
+    return asked;
   }
 
   /** Null when the work has none. */

@@ -39,12 +39,20 @@ export class MobileConversationSyncStateStore implements ConversationSyncStateSt
     this.cached = { raw, state: valid };
   }
 
-  async forgetSessions(key?: string): Promise<void> {
+  async forgetSessions(key?: string, sessionId?: string): Promise<void> {
     // A damaged state publishes nothing, so it needn't keep works from being written.
     const state = await this.read().catch(nullIfDamaged);
     if (state === null) return;
-    const books =
-      key === undefined ? [] : Object.entries(state.books).filter(([other]) => other !== key);
-    await this.write({ ...state, books: Object.fromEntries(books), merged: {} });
+    await this.write({ ...state, books: booksWithout(state.books, key, sessionId), merged: {} });
   }
+}
+
+type Books = ConversationSyncLocalState["books"];
+
+function booksWithout(books: Books, key?: string, sessionId?: string): Books {
+  if (key === undefined) return {};
+  const { [key]: book, ...others } = books;
+  if (book === undefined || sessionId === undefined) return others;
+  const { [sessionId]: _, ...sessions } = book.sessions;
+  return { ...others, [key]: { sessions } };
 }

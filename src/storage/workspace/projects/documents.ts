@@ -148,13 +148,16 @@ export class ProjectDocumentCoordinator {
     );
   }
 
-  async setConversationAside({
-    workspaceType,
-    projectId,
-  }: WorkspaceDocumentSelection): Promise<void> {
+  /** `beforeMoving` runs first when not only the open session is damaged, and all of them go. */
+  async setConversationAside(
+    { workspaceType, projectId }: WorkspaceDocumentSelection,
+    beforeMoving: () => Promise<void>,
+  ): Promise<void> {
     const { agent, conversations, locks } = this.options;
-    await locks.runExclusive(projectId, () => conversations.setAside(workspaceType, projectId));
-    await agent.restoreReplies(workspaceType, projectId);
+    const isLost = await locks.runExclusive(projectId, () =>
+      conversations.setAside(workspaceType, projectId, { beforeMoving }),
+    );
+    if (isLost) await agent.restoreReplies(workspaceType, projectId, isLost);
   }
 
   /** The conversation as it is stored. Unlike a load, it leaves a streaming reply alone. */

@@ -21,6 +21,10 @@ export interface ProjectRecoveryOptions {
   readonly queue: ProjectOperationQueue;
 }
 
+interface TitledProject extends ProjectIdentity {
+  readonly title: string;
+}
+
 const UNCHANGED: ProjectRecovery = { recovered: false, locked: false, warnings: [] };
 
 const AGENT_INTENTS = [
@@ -36,7 +40,7 @@ const APPEND_INTENT = workspaceBaseName(PROJECT_APPEND_INTENT_FILE);
  * pending. Otherwise the side without an intent runs first: a corrupt backup may make it lock the work.
  */
 export async function recoverProjectTransactions(
-  project: ProjectIdentity,
+  project: TitledProject,
   options: ProjectRecoveryOptions,
   kind: LoadKind,
 ): Promise<ProjectRecovery> {
@@ -78,25 +82,26 @@ function combine(first: ProjectRecovery, second: ProjectRecovery): ProjectRecove
 
 /** Locks a work whose recovery failed. The next load retries, and may lift the lock. */
 function lockAfterFailure(
-  { id }: ProjectIdentity,
+  { id, title }: TitledProject,
   { locks }: ProjectRecoveryOptions,
 ): ProjectRecovery {
   locks.lockProject(id);
-  return lockedWith(`作品 ${id} 的智能体事务恢复失败，项目保持锁定。`);
+  return lockedWith(`作品“${title}”的智能体事务恢复失败`);
 }
 
 async function safeAppendRecovery(
-  { id, workspaceType }: ProjectIdentity,
+  { id, workspaceType, title }: TitledProject,
   { appends, queue }: ProjectRecoveryOptions,
 ): Promise<ProjectRecovery> {
   try {
     return await queue.enqueue(id, () => appends.recover(workspaceType, id));
   } catch {
     appends.lockProject(id);
-    return lockedWith(`作品 ${id} 的正文追加事务恢复失败，项目保持锁定。`);
+    return lockedWith(`作品“${title}”的正文追加事务恢复失败`);
   }
 }
 
-function lockedWith(warning: string): ProjectRecovery {
+function lockedWith(failure: string): ProjectRecovery {
+  const warning = `${failure}，项目保持锁定。释放存储空间后会自动恢复。`;
   return { recovered: false, locked: true, warnings: [warning] };
 }

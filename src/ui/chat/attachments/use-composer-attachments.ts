@@ -5,7 +5,7 @@ import {
   validatePromptAttachments,
 } from "@/domain/conversation/attachments/attachments";
 import { toAppError } from "@/domain/core/app-error";
-import { useAppStore } from "@/ui/app-store";
+import { currentState, useAppStore } from "@/ui/app-store";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useMounted } from "@/ui/kit/use-mounted";
 
@@ -14,33 +14,35 @@ type Attachments = readonly PromptAttachment[];
 /** Resolves when the run has ended; false when nothing was sent. */
 export type SendWithAttachments = (attachments: Attachments) => Promise<boolean>;
 
-/** The attachments of the message being written. They live as long as the composer. */
-export function useComposerAttachments(active: boolean) {
+const NONE: Attachments = [];
+
+/** The attachments of the message being written. They are kept beside its text. */
+export function useComposerAttachments(active: boolean, draftKey: string) {
   const { showError } = useAppToast();
   const pickPromptAttachments = useAppStore((app) => app.pickPromptAttachments);
-  const [items, setItems] = useState<Attachments>([]);
+  const items = useAppStore((app) => app.unsentAttachments.get(draftKey) ?? NONE);
   const [picking, setPicking] = useState(false);
   // A pick or a send ends much later than it began, and must then see the newest values.
-  const latest = useRef({ items, active, picking: false, sending: false });
+  const latest = useRef({ active, draftKey, picking: false, sending: false });
   const mounted = useMounted();
   useEffect(() => {
     latest.current.active = active;
-  }, [active]);
+    latest.current.draftKey = draftKey;
+  }, [active, draftKey]);
   useHistoryNotice(active);
 
-  const replaceItems = (next: Attachments) => {
-    latest.current.items = next;
-    setItems(next);
-  };
+  const newestItems = (key = draftKey) => currentState().unsentAttachments.get(key) ?? NONE;
+  const replaceItems = (next: Attachments, key = draftKey) =>
+    currentState().setUnsentAttachments(key, next);
   const report = (failure: unknown) => {
     if (mounted.current) showError(toAppError(failure).message);
   };
   const add = (picked: Attachments) => {
-    if (picked.length === 0 || !latest.current.active) return;
-    replaceItems(validatePromptAttachments([...latest.current.items, ...picked]));
+    if (picked.length === 0 || !mounted.current || !latest.current.active) return;
+    const key = latest.current.draftKey; // the first message has changed it, perhaps
+    replaceItems(validatePromptAttachments([...newestItems(key), ...picked]), key);
   };
-  const remove = (id: string) =>
-    replaceItems(latest.current.items.filter((item) => item.id !== id));
+  const remove = (id: string) => replaceItems(newestItems().filter((item) => item.id !== id));
 
   const pick = async (kind: AttachmentPickKind) => {
     if (latest.current.picking) return;
@@ -54,14 +56,14 @@ export function useComposerAttachments(active: boolean) {
   const send = async (onSend: SendWithAttachments) => {
     if (latest.current.picking || latest.current.sending) return;
     latest.current.sending = true;
-    const taken = latest.current.items;
+    const taken = newestItems();
     replaceItems([]);
     const wasSent = await onSend(taken).catch((failure) => {
       report(failure);
       return false;
     });
     latest.current.sending = false;
-    if (!wasSent) replaceItems([...taken, ...latest.current.items]);
+    if (!wasSent) replaceItems([...taken, ...newestItems()]);
   };
 
   return { items, picking, remove, pick, send };

@@ -31,6 +31,8 @@ interface ConversationComposerProps {
   readonly active: boolean;
   /** Set in a library's chat, which has no references. */
   readonly libraryDomain: CatalogDomain | undefined;
+  /** Names the draft, which has the text and the files. */
+  readonly draftKey: string;
   readonly draft: string;
   readonly hasModel: boolean;
   /** Nothing can be sent or typed now. */
@@ -68,7 +70,7 @@ export function ConversationComposer(props: ConversationComposerProps) {
       onLimit: () => showWarning("插入后超过 4,000 字符，请缩短消息后重试。"),
     });
 
-  const attachments = useComposerAttachments(active);
+  const attachments = useComposerAttachments(active, props.draftKey);
   const { items, picking } = attachments;
   const attachmentsDisabled = props.choices.controlsDisabled || picking;
   const [attachmentSheetOpen, setAttachmentSheetOpen] = useState(false);

@@ -14,6 +14,7 @@ function itemOf(prompt: string, reply: string) {
 test.each([
   [" 写\n\n一个\u3000开头", " ", "写 一个 开头", "写 一个 开头"],
   ["写**开头**", "1. **导语**：\n# 雨", "写开头", "1. 导语： 雨"],
+  ["", "看到了。", "未命名对话", "看到了。"], // a file alone
   ["雨".repeat(42), "雪".repeat(76), "雨".repeat(42), "雪".repeat(76)],
   ["雨".repeat(43), "雪".repeat(77), `${"雨".repeat(41)}…`, `${"雪".repeat(75)}…`],
 ])("title and preview are one short line each (%#)", (prompt, reply, title, preview) => {

@@ -44,7 +44,7 @@ export function historyItem(
   return {
     id,
     current,
-    title: lineOf(prompt?.content ?? "未命名对话", TITLE_MAX_LENGTH),
+    title: lineOf(prompt?.content || "未命名对话", TITLE_MAX_LENGTH),
     preview: lineOf(last?.content ?? "", PREVIEW_MAX_LENGTH),
     updatedAt,
   };

@@ -3,6 +3,7 @@ import { openConversation } from "@/application/conversation/open-chat";
 import { isLibraryOpen, openLibrarySelection } from "@/application/libraries/state";
 import { failureMessage } from "@/application/outcome";
 import { useAppStore } from "@/ui/app-store";
+import { moveDraftToOpenChat } from "@/ui/chat/use-draft";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { ConversationHistoryMenu } from "./menu";
 
@@ -29,8 +30,10 @@ export function WorkspaceHistory({ onSelect, onClose }: WorkspaceHistoryProps) {
 
   const deleteSession = async (sessionId: string) => {
     const outcome = await deleteConversation(sessionId);
-    if (outcome.status === "done") showSuccess("对话已删除。");
-    else showError(failureMessage(outcome, "当前无法删除对话，请稍后重试。"));
+    if (outcome.status === "done") {
+      if (sessionId === conversation.activeSessionId) moveDraftToOpenChat(sessionId);
+      showSuccess("对话已删除。");
+    } else showError(failureMessage(outcome, "当前无法删除对话，请稍后重试。"));
     return outcome.status === "done";
   };
 
