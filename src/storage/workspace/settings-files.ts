@@ -23,7 +23,10 @@ export const PREFERENCES_FILE_NAME = "preferences.json";
 interface SettingsFile<T> {
   readonly path: string;
   readonly schema: Schema<T>;
+  /** At the first start. */
   readonly initial: T;
+  /** In place of settings that can't be read. */
+  readonly substitute: T;
   /** Migrates the format of any earlier version. */
   migrate(stored: unknown): T;
   /** For the author. */
@@ -35,6 +38,7 @@ const MODELS: SettingsFile<ModelSettings> = {
   path: MODEL_FILE_NAME,
   schema: modelSettingsSchema,
   initial: DEFAULT_MODEL_SETTINGS,
+  substitute: DEFAULT_MODEL_SETTINGS,
   migrate: migrateStoredModelSettings,
   name: "模型配置",
   damagedWarning: "模型配置已损坏，已备份并恢复默认配置。",
@@ -44,6 +48,8 @@ const PREFERENCES: SettingsFile<UserPreferences> = {
   path: PREFERENCES_FILE_NAME,
   schema: userPreferencesSchema,
   initial: DEFAULT_USER_PREFERENCES,
+  // The author may have chosen to approve each change.
+  substitute: { ...DEFAULT_USER_PREFERENCES, permissionMode: "request-approval" },
   migrate: migrateStoredUserPreferences,
   name: "个人偏好",
   damagedWarning: "个人偏好已损坏，已备份并恢复默认设置。",
@@ -123,7 +129,7 @@ class SettingsRecord<T> {
       warnings.push(
         `${this.file.name}暂时无法读取，已使用默认设置；原文件未改动，请重新打开应用。`,
       );
-      return this.file.initial;
+      return this.file.substitute;
     }
   }
 
@@ -142,16 +148,15 @@ class SettingsRecord<T> {
 
   private async open(warnings: string[]): Promise<T> {
     const { backend, corruptBackup } = this.options;
-    const { path, initial, damagedWarning } = this.file;
+    const { path, initial, substitute, damagedWarning } = this.file;
     const text = (await backend.exists(path)) ? await backend.read(path) : null;
     const opened = text === null ? null : settingsIn(text, this.file);
     if (opened !== null) return opened.isOlder ? this.write(opened.settings) : opened.settings;
     await this.beforeReset();
-    if (text !== null) {
-      await corruptBackup.move(path);
-      warnings.push(damagedWarning);
-    }
-    return this.write(initial);
+    if (text === null) return this.write(initial);
+    await corruptBackup.move(path);
+    warnings.push(damagedWarning);
+    return this.write(substitute);
   }
 
   /** A failed write, as on a full disk, must not stop the start; the next start tries again. */
