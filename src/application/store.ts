@@ -156,7 +156,11 @@ export function createAppStore(options: AppStoreOptions): AppStore {
         now,
       }),
       ...createAttachmentActions(store, service.attachments),
-      ...createPreferenceActions({ store, service, documents }),
+      ...createPreferenceActions({
+        store,
+        service,
+        documents: [documents, libraries.persistence.documents],
+      }),
       ...createModelActions({ store, gate, service, conversations, createId, now }),
       ...createModelUsageActions({ store, service }),
       ...createManagedModelActions({ store, gate, service, conversations, now }),

@@ -116,6 +116,26 @@ test("an answer to a question whose run a crash has ended goes to the chat that 
   expect(app.screen.getByLabelText("智能体消息").props.value).toContain("雨");
 });
 
+test("a model's new thinking setting holds at once, whatever was chosen under the prompt", async () => {
+  const app = await startChat(server);
+  const setMode = async (mode: string) => {
+    await app.navigate("/settings/model");
+    await app.press(/，1 个模型$/);
+    await app.press("编辑模型 主力");
+    await app.press("选择模型模式");
+    await app.layOut();
+    await app.press(mode, "radio");
+    await app.press("应用到配置");
+    await app.pressBack();
+  };
+  await setMode("不思考模式");
+  await app.press(/^选择正文修改权限/);
+  await app.press(/^请求批准/, "radio");
+  app.screen.getByLabelText("模型配置，当前为 主力，温度 0.7");
+  await setMode("思考模式");
+  app.screen.getByLabelText(/^模型配置，当前为 主力，(?!温度|关闭)/);
+});
+
 test("a damaged chat and a damaged record of usage are kept aside, and begun anew", async () => {
   const first = await startChat(server);
   server.reply("雨下了一夜。", "天晴了。");

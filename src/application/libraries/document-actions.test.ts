@@ -43,6 +43,15 @@ describe("typing", () => {
     await leaving;
   });
 
+  test("is saved once auto-save is switched on again", async () => {
+    const { app, entry } = await startLibraryApp();
+    await app.state.updatePreferences({ autoSave: false });
+    app.state.updateLibraryDocument("最后一句");
+    await app.state.updatePreferences({ autoSave: true });
+    await app.until((state) => state.librarySaveState === "saved");
+    expect((await storedLibrary(app, entry)).document.content).toBe("最后一句");
+  });
+
   test("that can't be saved keeps its library open against everything, until a retry", async () => {
     const { app, entry, overview, failWrites, repair } = await startWithFaults();
     app.state.updateLibraryDocument("新文");

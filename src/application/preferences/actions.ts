@@ -36,7 +36,8 @@ interface PreferenceChange {
 interface PreferenceActionsOptions {
   readonly store: StoreAccess;
   readonly service: Pick<QuillmereService, "preferences" | "preferencesJournal">;
-  readonly documents: DocumentPersistence;
+  /** Whose automatic saving is switched on and off: of the open work, and of the open library. */
+  readonly documents: readonly Pick<DocumentPersistence, "followAutoSave">[];
 }
 
 /**
@@ -59,14 +60,8 @@ export function createPreferenceActions({
       ...waiting.map(({ shown }) => shown),
     );
     store.set({ preferences, lastError });
-    if (preferences.autoSave !== before.autoSave) followAutoSave(preferences.autoSave);
-  };
-
-  const followAutoSave = (isOn: boolean) => {
-    if (!isOn) documents.cancelScheduledDocument();
-    else if (store.get().saveState === "unsaved") {
-      documents.scheduleDocument(documents.captureDocument());
-    }
+    if (preferences.autoSave === before.autoSave) return;
+    for (const document of documents) document.followAutoSave(preferences.autoSave);
   };
 
   /** The app may be closed with the next tap, and must come back as it was set. */

@@ -95,6 +95,12 @@ export class DocumentPersistence<
     if (this.running === null && this.saveState === "saving") this.show("unsaved");
   }
 
+  /** Automatic saving was switched on or off. What waited for it is saved. */
+  followAutoSave(isOn: boolean): void {
+    if (!isOn) this.cancelScheduledDocument();
+    else if (this.saveState === "unsaved") this.scheduleDocument(this.captureDocument());
+  }
+
   /** Completes when the text is on disk; fails as its write fails. */
   async flushDocument(item = this.captureDocument()): Promise<void> {
     this.autoSave.cancel();

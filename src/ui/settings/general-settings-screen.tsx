@@ -20,7 +20,7 @@ export function GeneralSettingsScreen() {
   return (
     <SettingsScreen title="常规">
       <ScrollView contentContainerStyle={settingsPage.content}>
-        <SettingsSection label="权限">
+        <SettingsSection label="权限" description="改动从智能体的下一轮运行起生效。">
           <SettingsCard radioGroupLabel="智能体默认审批方式">
             {APPROVAL_MODE_OPTIONS.map(({ value: mode, label, description }) => (
               <SettingsToggleRow

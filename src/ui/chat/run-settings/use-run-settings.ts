@@ -11,7 +11,9 @@ import { useAppStore } from "@/ui/app-store";
 export function useRunSettings(model: CustomModelConfig | undefined) {
   const approvalMode = useAppStore((app) => app.preferences.permissionMode);
   const updatePreferences = useAppStore((app) => app.updatePreferences);
-  const [byModelId, setByModelId] = useState<ReadonlyMap<string, AgentRunSettings>>(new Map());
+  const [byModelId, setByModelId] = useState<ReadonlyMap<string, Partial<AgentRunSettings>>>(
+    new Map(),
+  );
 
   const runSettings: AgentRunSettings = model
     ? { ...settingsForSelectedModel(model, byModelId.get(model.id)), approvalMode }
@@ -21,7 +23,14 @@ export function useRunSettings(model: CustomModelConfig | undefined) {
     if (changed.approvalMode !== approvalMode) {
       updatePreferences({ permissionMode: changed.approvalMode }).catch(() => {}); // the store reports it
     }
-    if (model) setByModelId((known) => new Map(known).set(model.id, changed));
+    if (!model) return;
+    // Only what was chosen here: the rest follows the model's configuration.
+    const { thinkingLevel, temperature } = changed;
+    const chosen = {
+      ...(thinkingLevel !== runSettings.thinkingLevel && { thinkingLevel }),
+      ...(temperature !== runSettings.temperature && { temperature }),
+    };
+    setByModelId((known) => new Map(known).set(model.id, { ...known.get(model.id), ...chosen }));
   };
   return { runSettings, changeRunSettings };
 }
