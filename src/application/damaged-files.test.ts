@@ -10,6 +10,7 @@ import {
   askWeather,
   failDisk,
   hookedFiles,
+  overwrite,
   startAgentApp,
   toolCall,
 } from "../../tests/support/apps/agent";
@@ -357,6 +358,23 @@ test.each([
   await app.state.updatePreferences({ conversationFontSize: 18 }).catch(() => {});
   expect(await lostFiles(app.disk, [{ path: name, text }])).toEqual([]);
 });
+
+test.each(["damaged", "unreadable"])(
+  "with %s preferences, an agent's changes wait for the author",
+  async (kind) => {
+    const { hooks, device } = hookedFiles();
+    const first = await startAgentApp({ device });
+    await type(first, "雨停了。");
+    if (kind === "damaged") await storageOf(first.disk).backend.write("preferences.json", "{");
+    const isRead = (method: string, path: string) =>
+      method === "readText" && path.endsWith("/preferences.json");
+    hooks.before = (method, path) => kind === "unreadable" && isRead(method, path) && failDisk();
+    const app = await first.restart();
+    app.server.reply(...overwrite(await app.chapter(0), "天晴了。"), "改好了。");
+    doneValue(await app.state.sendPrompt("改成晴天"));
+    expect(app.proposals).toMatchObject([{ status: "pending" }]);
+  },
+);
 
 test.each<[ReplaceableRecord, string, (app: AgentApp) => Promise<unknown>]>([
   [

@@ -153,7 +153,8 @@ test("nothing happens until the consumer asks for the next event", async () => {
 });
 
 test.each<[string, ScriptedReply, string]>([
-  ["a server error", { status: 503 }, "摘要请求失败或流式连接中断。"],
+  ["a server error", { status: 503 }, "摘要请求失败或流式连接中断。模型服务暂时不可用"],
+  ["an empty balance", { status: 402 }, "额度不足"],
   ["a dropped connection", { text: "半份", cut: "drop" }, "摘要请求失败或流式连接中断。"],
   ["a body that ends early", { text: "半份", cut: "end" }, "摘要请求失败或流式连接中断。"],
   ["the output limit", { text: "半份", finishReason: "length" }, "摘要输出不完整"],
@@ -215,16 +216,23 @@ test("after a failed summary the chat goes on without its oldest turns, and says
   await expect(tooMuch).rejects.toThrow("当前上下文仍超过模型或附件容量");
 });
 
-test("all turns from the oldest image on stay verbatim", async () => {
-  const withImageAt = (at: number) =>
-    LONG_CHAT.map((message, position) =>
-      position === at ? { ...message, attachments: [imageAttachment("map")] } : message,
-    );
+test("a turn with an image is summarised like any other", async () => {
+  const withImage = LONG_CHAT.with(0, {
+    ...chatTurn(1)[0],
+    attachments: [imageAttachment("map")],
+  });
   server.reply("摘要");
-  expect((await prepare(withImageAt(4))).sent.slice(1)).toEqual(withImageAt(4).slice(4));
-  const { events, sent } = await prepare(withImageAt(0));
-  expect(events[1]?.errorMessage).toContain("没有可压缩的较早文本");
-  expect(sent).toEqual(withImageAt(0));
+  const { sent } = await prepare(withImage);
+  expect(requestText(0)).toMatch(/问1\n\n.*图片："map.png"/s);
+  expect(sent.slice(1)).toEqual(LONG_CHAT.slice(12));
+});
+
+test("a history that a summary can't shorten is left alone, however long the prompt", async () => {
+  for (const messages of [[], chatTurns(1)]) {
+    const { events, sent } = await prepare(messages, { fixedTokens: 13_000 });
+    expect([events, sent]).toEqual([[], messages]);
+  }
+  expect(server.requests).toEqual([]);
 });
 
 test("text attachments over their limit are summarised even in a short context", async () => {
@@ -266,12 +274,11 @@ test("a small summary model reads the transcript in segments, without losing a c
 });
 
 test.each([
-  [6600, 0, "摘要模型窗口不足"],
-  [7200, 32, "较早对话需要过多摘要请求"],
-])("a window of %i tokens is given up after %i requests", async (contextWindow, sent, message) => {
-  for (let n = 1; n <= 40; n++) server.reply("摘要");
+  [6600, "摘要模型窗口不足"],
+  [7200, "较早对话需要过多摘要请求"],
+])("a summary model with a window of %i tokens is never asked", async (contextWindow, message) => {
   const summaryModel = modelAt("tiny", { contextWindow, maxTokens: 1200 });
   const { events } = await prepare(LONG_CHAT, { summaryModel });
   expect(events[1]?.errorMessage).toContain(message);
-  expect(server.requests).toHaveLength(sent);
+  expect(server.requests).toEqual([]);
 });

@@ -5,7 +5,6 @@ import type { PromptAttachment } from "@/domain/conversation/attachments/attachm
 import {
   fitHistoryAttachments,
   historyAttachmentsFit,
-  isImage,
 } from "@/domain/conversation/attachments/history";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
 import {
@@ -23,7 +22,7 @@ import {
   estimateChatMessageTokens,
   estimateTextTokens,
 } from "@/domain/conversation/token-estimate";
-import { completeConversationTurns, fitCompleteTurns } from "@/domain/conversation/turns";
+import { fitCompleteTurns } from "@/domain/conversation/turns";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
 import { resolveModelCapabilities } from "@/domain/models/capabilities";
@@ -80,7 +79,9 @@ export async function* prepareContext<Event>(
 
   const isTooLong =
     tokensBefore >= budget.summarizeAt || !historyAttachmentsFit(history, attachments);
-  if (settings.enabled && isTooLong) {
+  // A shorter history, as of a new chat whose work takes most of the room, would gain nothing.
+  const canShrink = estimateChatMessagesTokens(history) > budget.summaryTargetTokens;
+  if (settings.enabled && isTooLong && canShrink) {
     const summarized = yield* compact(compaction, toEvent);
     failIfStopped(signal);
     if (summarized) return summarized;
@@ -154,23 +155,11 @@ async function* omitOldestTurns<Event>(
   return messages;
 }
 
+/** The kept turns take at most half of the history, so there is always something to summarise. */
 function splitHistory({ history, budget }: Compaction): { older: Messages; kept: Messages } {
   const half = Math.floor(estimateChatMessagesTokens(history) / 2);
-  const cut = cutHistory(history, Math.min(budget.keepRecentTokens, half));
-  if (cut > 0) return { older: history.slice(0, cut), kept: history.slice(cut) };
-  throw new QuillmereError(
-    "configuration",
-    "没有可压缩的较早文本，或保留的图片与本轮内容过长。原上下文已保留。",
-  );
-}
-
-/** Where the verbatim part begins. A summary can't hold an image, so all from the oldest one stays. */
-function cutHistory(history: Messages, keepTokens: number): number {
-  const cut = history.length - fitCompleteTurns(history, keepTokens).length;
-  const oldestWithImage = completeConversationTurns(history).find((turn) =>
-    turn.some(({ attachments }) => attachments?.some(isImage)),
-  );
-  return oldestWithImage ? Math.min(cut, history.indexOf(oldestWithImage[0])) : cut;
+  const kept = fitCompleteTurns(history, Math.min(budget.keepRecentTokens, half));
+  return { older: history.slice(0, history.length - kept.length), kept };
 }
 
 async function summarize(

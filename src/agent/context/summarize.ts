@@ -1,6 +1,9 @@
 import { promptWithAttachments } from "@/domain/conversation/attachments/attachments";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { CONSERVATIVE_TEXT_TOKEN_WEIGHTS } from "@/domain/conversation/token-estimate";
+import {
+  CONSERVATIVE_TEXT_TOKEN_WEIGHTS,
+  estimateTextTokens,
+} from "@/domain/conversation/token-estimate";
 import { QuillmereError } from "@/domain/core/app-error";
 import { resolveModelCapabilities } from "@/domain/models/capabilities";
 import { failIfStopped, SummaryFailure } from "./summary-failure";
@@ -39,13 +42,20 @@ export async function summarizeConversation(input: Summarization): Promise<strin
   let summary = input.previousSummary;
   for (let requests = 0; transcript !== ""; requests++) {
     failIfStopped(signal);
-    if (requests === MAX_REQUESTS) {
+    const room = segmentRoom(runtime, requestText("", summary, input));
+    if (room < MIN_SEGMENT_TOKENS) {
+      throw new QuillmereError(
+        "configuration",
+        "摘要模型窗口不足以保留已有检查点，请选择更大窗口的模型。原上下文已保留。",
+      );
+    }
+    // Each request is paid for, also when the summary is given up in the end.
+    if (requests + estimateRequests(transcript, room, summary, input) > MAX_REQUESTS) {
       throw new QuillmereError(
         "configuration",
         "较早对话需要过多摘要请求，请选择更大窗口的摘要模型。原上下文已保留。",
       );
     }
-    const room = segmentRoom(runtime, requestText("", summary, input));
     const length = segmentLength(transcript, room);
     const text = requestText(transcript.slice(0, length), summary, input);
     summary = await requestSummary(runtime, text, signal);
@@ -53,6 +63,20 @@ export async function summarizeConversation(input: Summarization): Promise<strin
   }
   if (!summary) throw new SummaryFailure("empty");
   return summary;
+}
+
+/** Before the first request, a summary of half the wanted length is expected. */
+function estimateRequests(
+  transcript: string,
+  room: number,
+  summary: string | undefined,
+  input: Summarization,
+): number {
+  const rest = estimateTextTokens(transcript, CONSERVATIVE_TEXT_TOKEN_WEIGHTS) - room;
+  if (rest <= 0) return 1;
+  const expected = summary ?? "要".repeat(input.targetTokens / 2);
+  const laterRoom = segmentRoom(input.runtime, requestText("", expected, input));
+  return 1 + Math.ceil(rest / Math.max(MIN_SEGMENT_TOKENS, laterRoom));
 }
 
 /** The UTF-16 units of the longest start of whole characters that stays within the limit. */
@@ -92,10 +116,5 @@ function segmentRoom({ config }: SummaryRuntime, restOfRequest: string): number 
   const { contextWindow, maxTokens } = resolveModelCapabilities(config);
   const replyReserve = Math.min(maxTokens, Math.floor(contextWindow * 0.25));
   const taken = replyReserve + SUMMARY_WINDOW_RESERVE + estimateSummaryRequestTokens(restOfRequest);
-  const room = Math.floor((contextWindow - taken) * SEGMENT_SHARE_OF_ROOM);
-  if (room >= MIN_SEGMENT_TOKENS) return room;
-  throw new QuillmereError(
-    "configuration",
-    "摘要模型窗口不足以保留已有检查点，请选择更大窗口的模型。原上下文已保留。",
-  );
+  return Math.floor((contextWindow - taken) * SEGMENT_SHARE_OF_ROOM);
 }

@@ -5,6 +5,7 @@ import {
   type ModelRunSettings,
   mobileRequestOptions,
 } from "@/agent/transport/providers/request-options";
+import { safeAgentMessageError } from "@/agent/transport/runtime/error-mapping";
 import { createMobileModelRuntime } from "@/agent/transport/runtime/model-runtime";
 import type { TransportDiagnosticSink } from "@/agent/transport/runtime/transport-diagnostics";
 import type { Payload, StreamOptions } from "@/agent/transport/stream/model-api";
@@ -89,7 +90,7 @@ export async function requestSummary(
   try {
     const reply = await streamSummary(start, signal, timing, platform.clock);
     if (refusal) throw refusal;
-    return acceptedSummary(reply, metadata);
+    return acceptedSummary(reply, metadata, config);
   } catch (cause) {
     failure =
       cause instanceof SummaryFailure
@@ -144,11 +145,16 @@ function withOutputCap(payload: Payload, api: WireApi, limit: number): Payload {
 }
 
 function acceptedSummary(
-  { stopReason, content }: AssistantMessage,
+  reply: AssistantMessage,
   { finishReason }: SummaryMetadata,
+  config: CustomModelConfig,
 ): string {
+  const { stopReason, content } = reply;
   if (stopReason === "aborted") throw new SummaryFailure("cancelled");
-  if (stopReason === "error" && !finishReason) throw new SummaryFailure("transport");
+  if (stopReason === "error" && !finishReason) {
+    const { message: reason } = safeAgentMessageError(reply, config);
+    throw new SummaryFailure("transport", { reason });
+  }
   const callsTool = content.some(({ type }) => type === "toolCall");
   if (stopReason !== "stop" || finishReason !== "stop" || callsTool) {
     throw new SummaryFailure("incomplete");

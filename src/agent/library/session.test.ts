@@ -8,6 +8,7 @@ import { agentProcessEventSchema } from "@/domain/conversation/replies/process-r
 import { parse } from "@/domain/core/schema";
 import type { ModelUsageRecord } from "@/domain/models/usage-records";
 import { memoryPlatform } from "@/platform/memory/platform";
+import { chatTurn } from "../../../tests/support/agent/chat-turns";
 import { libraryRunSpec, librarySnapshot } from "../../../tests/support/agent/library-agent";
 import { modelConfig } from "../../../tests/support/models/configs";
 import { type ModelServer, startModelServer } from "../../../tests/support/models/server";
@@ -123,17 +124,23 @@ test("a delegated run starts from the given messages, and prefixes ids only for 
 test("web tools come only with the run's switch, and their session ends with the run", async () => {
   server.reply("没搜。", "搜过了。");
   let closed = 0;
+  let said: readonly string[] = [];
   const mainSession = { providerId: "deepseek", maxResults: 5, queryHint: "" } as WebSearchSession;
   const { run } = openSession({
     webSearch: {
-      async openRunWebSearch({ signal }) {
+      async openRunWebSearch({ signal, authorTexts }) {
         onAbort(signal, () => void closed++);
+        said = authorTexts;
         return { mainSession };
       },
     },
   });
   await run();
-  await run({ webSearchEnabled: true });
+  const [interrupted] = chatTurn(1, {}, { content: "读 https://a.cn" });
+  const settings = DEFAULT_CONTEXT_COMPACTION_SETTINGS;
+  const contextCompaction = { settings, sourceMessages: [interrupted] };
+  await run({ webSearchEnabled: true, contextCompaction });
+  expect(said).toContain("读 https://a.cn");
   const [without, withTools] = server.requests.map(({ body }) => body);
   expect(JSON.stringify(without)).not.toContain("web_search");
   expect(withTools?.tools?.at(-1)?.function.name).toBe("web_search");

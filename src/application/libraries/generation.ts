@@ -8,10 +8,7 @@ import {
 import type { AppState } from "@/application/state";
 import { settingsForSelectedModel } from "@/domain/agent/run-settings";
 import { QuillmereError } from "@/domain/core/app-error";
-import {
-  collectProposalSettlements,
-  libraryProposalSettlementCandidates,
-} from "@/domain/proposals/settlements";
+import { libraryProposalSettlementCandidates } from "@/domain/proposals/settlements";
 import type { LibraryContext } from "./context";
 import { loadSessionProposals } from "./conversation-actions";
 import { LibraryRun } from "./run";
@@ -34,16 +31,15 @@ export function createLibraryGeneration(
     const state = store.get();
     const workspace = state.libraryWorkspace;
     if (!workspace) throw new QuillmereError("storage", "聊天目标已不可用。");
-    const exchange = planExchange(state, workspace.conversation, input, ids);
-    const candidates = libraryProposalSettlementCandidates(workspace.proposals);
-    const proposalSettlements = collectProposalSettlements(input.earlierMessages, candidates);
+    const exchange = planExchange(state, workspace.conversation, input, ids, {
+      settlementCandidates: libraryProposalSettlementCandidates(workspace.proposals),
+    });
     const request = {
       ...exchange.request,
       selection: workspace.document.selection,
       assistantMessageId: exchange.replyId,
       runSettings: settingsForSelectedModel(input.model, exchange.request.runSettings),
       pendingProposals: workspace.proposals.filter(({ status }) => status === "pending"),
-      ...(proposalSettlements && { proposalSettlements }),
     };
     const { conversation, attachmentContextNotice } = exchange;
     return {

@@ -1,5 +1,6 @@
 import type { LibraryRunInput } from "@/agent/library/service";
 import { DONE, type Outcome } from "@/application/outcome";
+import { noticeOfCompaction } from "@/application/runs/attachment-notice";
 import { createDeltaBatcher } from "@/application/runs/delta-batcher";
 import { Exchange } from "@/application/runs/exchange";
 import type { ExchangePlan } from "@/application/runs/plan";
@@ -89,7 +90,10 @@ export class LibraryRun implements ChatRun {
       const events = this.context.service.libraryAgent.run({ ...this.request, beforeMutation });
       for await (const event of events) {
         this.batcher.push(event);
-        if (event.type === "context-compaction") await this.saveCheckpoint();
+        if (event.type === "context-compaction") {
+          this.context.store.set(noticeOfCompaction(event, this.request));
+          await this.saveCheckpoint();
+        }
         if (event.type === "proposal") await this.showProposal(event.proposal);
       }
       this.fail(ENDED_EARLY);

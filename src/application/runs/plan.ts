@@ -8,6 +8,7 @@ import type { ChatMessage } from "@/domain/conversation/chat-message";
 import { withHistoryOmission } from "@/domain/conversation/compaction/records";
 import type { Conversation } from "@/domain/conversation/conversation";
 import {
+  carriedTextLength,
   createDocumentSnapshot,
   prepareRunContextHistory,
   resolveContextCompactionRun,
@@ -25,6 +26,7 @@ import {
   libraryProposalSettlementCandidates,
   type SettlementCandidates,
 } from "@/domain/proposals/settlements";
+import { attachmentNotice } from "./attachment-notice";
 import type { RunState } from "./state";
 
 /** What the model does not offer is replaced by its defaults when the run's context is built. */
@@ -78,20 +80,16 @@ export function planRun(state: AppState, input: RunInput, ids: RunIds): RunPlan 
     documentId: activeDocument.documentId,
   };
   const { attachmentContextNotice, ...exchange } = planExchange(state, conversation, input, ids, {
+    settlementCandidates: settlementCandidates(state),
     documentLength: document.content.length,
     ...(workspace && { generationTarget: workspace }),
   });
-  const proposalSettlements = collectProposalSettlements(
-    input.earlierMessages,
-    settlementCandidates(state),
-  );
   return {
     ...exchange,
     request: {
       ...exchange.request,
       agentTeamMode: conversation.agentTeamMode ?? "normal",
       document,
-      ...(proposalSettlements && { proposalSettlements }),
       ...(workspace && { workspace }),
     },
     runState: {
@@ -113,20 +111,22 @@ function settlementCandidates(state: AppState): SettlementCandidates {
   };
 }
 
+interface ExchangeSetting extends Pick<ChatMessage, "generationTarget"> {
+  readonly settlementCandidates: SettlementCandidates;
+  readonly documentLength?: number;
+}
+
 /** What the runs of works and of libraries share: the two new messages, and what is sent with them. */
 export function planExchange(
   state: AppState,
   conversation: Conversation,
   { prompt, attachments, options, model, earlierMessages }: RunInput,
   { runId, promptId, createdAt }: RunIds,
-  {
-    documentLength,
-    ...target
-  }: Pick<ChatMessage, "generationTarget"> & { readonly documentLength?: number } = {},
+  { settlementCandidates, documentLength, ...target }: ExchangeSetting,
 ) {
   const { preferences } = state;
   const settings = preferences.contextCompaction;
-  const { history, omission } = prepareRunContextHistory({
+  const { history, omission, losesAttachments } = prepareRunContextHistory({
     model,
     prompt,
     attachments,
@@ -136,6 +136,11 @@ export function planExchange(
     documentLength,
   });
   assertAttachmentModel(model, attachments, history);
+  const proposalSettlements = collectProposalSettlements(
+    earlierMessages,
+    settlementCandidates,
+    carriedTextLength(model, settings.budgetTokens),
+  );
 
   const shared = { runId, createdAt, proposalIds: [], ...target };
   const promptMessage: ChatMessage = {
@@ -170,6 +175,7 @@ export function planExchange(
       ),
       prompt,
       attachments,
+      ...(proposalSettlements && { proposalSettlements }),
       runSettings: { ...options, approvalMode: options.approvalMode ?? preferences.permissionMode },
     },
     replyId: reply.id,
@@ -184,13 +190,6 @@ export function planExchange(
       ],
       updatedAt: createdAt,
     },
-    attachmentContextNotice: dropsAttachments(earlierMessages, history)
-      ? "部分历史附件未进入本轮上下文，需要时请重新添加。"
-      : null,
+    attachmentContextNotice: attachmentNotice(losesAttachments),
   };
-}
-
-function dropsAttachments(messages: readonly ChatMessage[], history: readonly ChatMessage[]) {
-  const sent = new Map(history.map(({ id, attachments }) => [id, attachments?.length ?? 0]));
-  return messages.some(({ id, attachments = [] }) => attachments.length > (sent.get(id) ?? 0));
 }

@@ -14,6 +14,7 @@ import {
 import { appendLiveWritingAgentEvent } from "@/domain/conversation/replies/process-events";
 import { type AppError, toAppError } from "@/domain/core/app-error";
 import { type AgentProposal, proposalMatchesReservation } from "@/domain/proposals/proposal";
+import { noticeOfCompaction } from "./attachment-notice";
 import { createAgentDeltaBatcher } from "./delta-batcher";
 import type { RunPlan } from "./plan";
 
@@ -46,14 +47,17 @@ export class ReplyStream {
 
   /** Ends when the proposals are loaded too. Never fails: a failure becomes the reply's error. */
   async read(): Promise<void> {
-    const { service, conversations } = this.options;
+    const { store, service, conversations } = this.options;
     try {
       for await (const event of service.agent.run(this.plan.request)) {
         if (!this.accepts(event)) continue;
         this.lastSequence = event.sequence;
         this.batcher.push(event);
-        // A summary costs a request to the model, so it must survive a kill.
-        if (event.type === "context-compaction") await conversations.flushConversation();
+        if (event.type === "context-compaction") {
+          store.set(noticeOfCompaction(event, this.plan.request));
+          // A summary costs a request to the model, so it must survive a kill.
+          await conversations.flushConversation();
+        }
       }
       this.fail(ENDED_EARLY);
     } catch (failure) {

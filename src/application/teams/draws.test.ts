@@ -134,7 +134,7 @@ test("five draws of ten share ten slots and all end", async () => {
   expect(Math.max(...counts)).toBe(10);
 });
 
-test("a stop while the author is asked ends the run and closes the question", async () => {
+test("a stop while the author is asked closes the question, and the next run knows the candidates", async () => {
   const app = await startDrawApp("manual");
   const result = delegate(app, [TASK, TASK], candidates);
   await pendingQuestion(app);
@@ -144,4 +144,23 @@ test("a stop while the author is asked ends the run and closes the question", as
   expect(pendingAgentQuestionForProject(app.state.agentQuestionState, app.open.projectId)).toBe(
     null,
   );
+  doneValue(await app.state.sendPrompt("继续"));
+  const asked = JSON.stringify(app.server.requests);
+  expect(asked).toMatch(/候选 1，用户还没有选择.*冷的名字.*候选 3，.*暖的名字/);
+});
+
+test.each([
+  ["failed", { status: 401 }],
+  ["ended with a question", "要我写进正文吗？"],
+] as const)("after a run that %s, the next has the chosen draft and the note", async (_, end) => {
+  const app = await startDrawApp("manual");
+  const result = delegate(app, [TASK], candidates, "request-approval", end);
+  await choose(app, "候选 3", "再短些");
+  await result;
+  const nextPrompt = async () => {
+    doneValue(await app.state.sendPrompt("好，写进去"));
+    return String(app.server.requests.at(-1)?.body?.messages.at(-1)?.content);
+  };
+  expect(await nextPrompt()).toMatch(/不要重新委派.*\n【namer】.*用户附言：再短些\n暖的名字\n/);
+  expect(await nextPrompt()).not.toContain("的名字");
 });

@@ -80,6 +80,20 @@ test("a run searches and reads within its budget, and the key is in no file, sta
   expect(stored + sent + JSON.stringify(app.state)).not.toContain(KEY);
 });
 
+test("the author's own address can be read after their prompt has failed, and two prompts later", async () => {
+  const { app, save } = await start();
+  await save({ apiKey: KEY });
+  await app.state.selectWebSearch(true);
+  const url = "https://history.example.com/lighthouse";
+  app.server.reply({ status: 401 });
+  doneValue(await app.state.sendPrompt(`读 ${url}`));
+  for (const prompt of ["继续", "再读一遍"]) {
+    app.server.reply(toolCall("web_fetch", { url }), "读了。");
+    doneValue(await app.state.sendPrompt(prompt));
+    expect(app.toolResults().at(-1)).toContain("早期的灯塔烧木柴");
+  }
+});
+
 test("a run has web tools only with both switches on", async () => {
   const { app, actions, save } = await start();
   const offersSearch = async () => {

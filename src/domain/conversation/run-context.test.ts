@@ -108,6 +108,22 @@ test("a reply of which an earlier version stored only the last piece is sent who
   expect(reply?.content).toBe("上下");
 });
 
+test("what was asked and said in interrupted runs goes on with the next complete turn", () => {
+  const stopped = chatTurn(2, { content: "一、雨夜", status: "cancelled" }, { content: "列大纲" });
+  const failed = [3, 4, 5, 6].flatMap((n) =>
+    chatTurn(n, { content: "", status: "error" }, { content: "继续" }),
+  );
+  const answered = chatTurn(7, { content: "二、天晴" }, { content: "继续" });
+  const { history, runs } = prepare([...chatTurn(1), ...stopped, ...failed, ...answered], {
+    settings: ON,
+  });
+  expect(runs).toEqual(["run_1", "run_7"]);
+  expect(history.slice(2).map(({ content }) => content)).toEqual([
+    "列大纲\n\n继续",
+    "一、雨夜\n\n二、天晴",
+  ]);
+});
+
 test("a prompt over the budget is refused", () => {
   expect(() => prepare([], { settings: ON, prompt: "雨".repeat(15_000) })).toThrow(
     "超过当前可用的",

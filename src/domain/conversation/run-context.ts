@@ -13,6 +13,7 @@ import {
   fitAttachmentHistory,
   fitHistoryAttachments,
   fitHistoryImages,
+  losesAttachments,
 } from "./attachments/history";
 import type { ChatMessage } from "./chat-message";
 import { restoreConversationContext, withCheckpoint } from "./compaction/checkpoints";
@@ -21,7 +22,7 @@ import type { HistoryOmission } from "./compaction/records";
 import { selectContextHistoryWithOmissions } from "./history-selection";
 import { withWholeContent } from "./replies/steps";
 import { estimateChatMessagesTokens } from "./token-estimate";
-import { fitCompleteTurns } from "./turns";
+import { fitCompleteTurns, isAnswer, withUnfinishedTurns } from "./turns";
 
 export interface RunHistoryRequest {
   readonly model: CustomModelConfig;
@@ -39,37 +40,62 @@ export interface RunHistory {
   /** Complete turns, oldest first. The checkpoint is put in front of them when the run starts. */
   readonly history: readonly ChatMessage[];
   readonly omission?: HistoryOmission;
+  /** Some attachment that the last run had, or was to have, doesn't go with this prompt. */
+  readonly losesAttachments: boolean;
 }
 
 /** Chooses the earlier messages that go with a prompt. Throws when no run can start with it. */
 export function prepareRunContextHistory(request: RunHistoryRequest): RunHistory {
+  const { candidates, ...chosen } = chooseHistory(request);
+  const interrupted = request.messages.slice(request.messages.findLastIndex(isAnswer) + 1);
+  const earlier = [...candidates, ...interrupted];
+  return {
+    ...chosen,
+    losesAttachments: losesAttachments(earlier, chosen.history, request.attachments),
+  };
+}
+
+interface ChosenHistory extends Omit<RunHistory, "losesAttachments"> {
+  /** The turns of which it was chosen. */
+  readonly candidates: readonly ChatMessage[];
+}
+
+function chooseHistory(request: RunHistoryRequest): ChosenHistory {
   const { model, prompt, attachments, settings, documentLength } = request;
-  const messages = request.messages.map(withWholeContent);
+  const messages = withUnfinishedTurns(
+    request.messages.map(withWholeContent),
+    carriedTextLength(model, request.budgetTokens),
+  );
   assertConversationPromptBudget({ message: prompt, attachments }, model, request.budgetTokens);
   const fitWindow = (history: readonly ChatMessage[]) =>
     fitAttachmentHistory(model, prompt, attachments, history, documentLength);
 
   if (!settings) {
     const { history, candidates } = selectContextHistoryWithOmissions(messages, attachments);
-    return withOmission(fitWindow(history), candidates);
+    return { ...withOmission(fitWindow(history), candidates), candidates };
   }
 
-  const { checkpoint, history } = restoreConversationContext(messages);
-  const candidates = fitHistoryImages(history, attachments, model);
+  const { checkpoint, history: candidates } = restoreConversationContext(messages);
+  const withImages = fitHistoryImages(candidates, attachments, model);
   // The run itself summarises what is too much.
-  if (settings.enabled) return { history: candidates };
+  if (settings.enabled) return { history: withImages, candidates };
 
   const { pruneAt } = resolveContextBudget(resolveModelCapabilities(model), settings);
   const room = pruneAt - estimateChatMessagesTokens(withCheckpoint([], checkpoint));
-  const fitting = fitHistoryAttachments(fitCompleteTurns(candidates, room), attachments);
-  return withOmission(fitWindow(fitting), candidates);
+  const fitting = fitHistoryAttachments(fitCompleteTurns(withImages, room), attachments);
+  return { ...withOmission(fitWindow(fitting), withImages), candidates };
+}
+
+/** How much that the history lacks may go with a prompt: a Chinese character takes about one token. */
+export function carriedTextLength(model: CustomModelConfig, budgetTokens: number): number {
+  return resolveContextBudget(resolveModelCapabilities(model), { budgetTokens }).keepRecentTokens;
 }
 
 /** Both lists hold two messages for each turn. */
 function withOmission(
   history: readonly ChatMessage[],
   candidates: readonly ChatMessage[],
-): RunHistory {
+): Omit<RunHistory, "losesAttachments"> {
   const omittedTurns = (candidates.length - history.length) / 2;
   if (omittedTurns === 0) return { history };
   const tokensBefore = estimateChatMessagesTokens(candidates);

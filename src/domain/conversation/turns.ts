@@ -1,10 +1,12 @@
-import { cutText, textEnd } from "@/domain/core/text/cut-text";
+import { newestTexts, textEnd } from "@/domain/core/text/cut-text";
 import type { ChatMessage } from "./chat-message";
 import { estimateChatMessagesTokens } from "./token-estimate";
 
-const MAX_UNFINISHED_PROMPTS = 3;
-const UNFINISHED_PROMPT_MAX_LENGTH = 2000;
-const UNFINISHED_REPLY_END_LENGTH = 1000;
+/** With more, a prompt that the provider refuses for its content would block all later ones. */
+export const MAX_UNFINISHED_PROMPTS = 3;
+const UNFINISHED_REPLY_END_LENGTH = 4000;
+/** A quarter of the default context budget. */
+export const CARRIED_TEXT_LENGTH = 40_000;
 
 export type ConversationTurn = readonly [prompt: ChatMessage, reply: ChatMessage];
 
@@ -39,25 +41,59 @@ export function isCompleteReply({ role, status, appendedAt }: ChatMessage): bool
   return role === "assistant" && status === "complete" && appendedAt === undefined;
 }
 
+export interface UnfinishedTurns {
+  readonly prompts: readonly string[];
+  /** Their attachments don't go with the next prompt. */
+  readonly hadAttachments: boolean;
+  readonly replies: readonly ChatMessage[];
+  /** Where the last of them broke off. */
+  readonly replyEnd: string;
+}
+
 /**
- * The newest prompts whose runs were stopped or failed, and where the last reply to them broke off. The
- * history holds complete turns only, so without them a model can't know what "继续" means.
+ * The newest prompts whose runs were stopped or failed, each once, however often it was sent again.
+ * The history holds complete turns only, so without them a model can't know what "继续" means.
  */
-export function unfinishedTurns(messages: readonly ChatMessage[]) {
-  const lastAnswer = messages.findLastIndex(
-    ({ role, status }) => role === "assistant" && status === "complete",
+export function unfinishedTurns(
+  messages: readonly ChatMessage[],
+  maxLength = CARRIED_TEXT_LENGTH,
+): UnfinishedTurns {
+  const sinceThen = messages.slice(messages.findLastIndex(isAnswer) + 1);
+  const newestFirst = sinceThen.filter(({ role }) => role === "user").reverse();
+  const texts = [...new Set(newestFirst.map(({ content }) => content))];
+  const asked = texts.slice(0, MAX_UNFINISHED_PROMPTS).reverse();
+  const replies = sinceThen.filter(
+    ({ role }, at) => role === "assistant" && asked.includes(sinceThen[at - 1]?.content ?? ""),
   );
-  const sinceThen = messages.slice(lastAnswer + 1);
-  const prompts = sinceThen
-    .filter(({ role }) => role === "user")
-    .slice(-MAX_UNFINISHED_PROMPTS)
-    .map(({ content, attachments = [] }) => {
-      const note = attachments.length > 0 ? "（当时的附件没有带入本轮）" : "";
-      return cutText(content, UNFINISHED_PROMPT_MAX_LENGTH) + note;
-    });
-  const reply = sinceThen.findLast(
-    ({ role, content }) => role === "assistant" && content.trim() !== "",
-  );
-  const replyEnd = textEnd(reply?.content.trimEnd() ?? "", UNFINISHED_REPLY_END_LENGTH);
-  return { prompts, replyEnd };
+  const lastText = replies.findLast(({ content }) => content.trim() !== "")?.content ?? "";
+  return {
+    prompts: newestTexts(asked, maxLength),
+    hadAttachments: newestFirst.some(({ attachments = [] }) => attachments.length > 0),
+    replies,
+    replyEnd: textEnd(lastText.trimEnd(), UNFINISHED_REPLY_END_LENGTH),
+  };
+}
+
+/**
+ * Lets each complete turn begin with the unfinished ones before it, as its own run was told of them.
+ * Else they would be forgotten one prompt later.
+ */
+export function withUnfinishedTurns(
+  messages: readonly ChatMessage[],
+  maxLength: number,
+): readonly ChatMessage[] {
+  const joined = [...messages];
+  for (const [at, reply] of messages.entries()) {
+    const [before, prompt] = [messages[at - 2], messages[at - 1]];
+    if (!before || isAnswer(before) || !prompt || !isAnswer(reply)) continue;
+    const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), maxLength);
+    const asked = [...prompts.filter((text) => text !== prompt.content), prompt.content];
+    joined[at - 1] = { ...prompt, content: asked.join("\n\n") };
+    if (replyEnd) joined[at] = { ...reply, content: `${replyEnd}\n\n${reply.content}` };
+  }
+  return joined;
+}
+
+export function isAnswer({ role, status }: ChatMessage): boolean {
+  return role === "assistant" && status === "complete";
 }

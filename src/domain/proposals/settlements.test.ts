@@ -56,6 +56,12 @@ test("the next turn learns of a stopped prompt, and of a reply whose every chang
     /^【中断的请求】\n.*\n- 第一节和第四节都加长\n.*没有写完.*结尾是：\n答2$/,
   );
   expect(tell([...stopped, ...chatTurn(3)])).toBe("");
+  const retries = [3, 4, 5, 6].flatMap((n) =>
+    chatTurn(n, { content: "", status: "error" }, { content: "继续" }),
+  );
+  expect(tell([...stopped, ...retries])).toMatch(
+    /- 第一节和第四节都加长\n- 继续\n.*结尾是：\n答2$/,
+  );
 
   const refusal = {
     type: "tool-end",

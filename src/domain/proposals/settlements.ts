@@ -1,7 +1,8 @@
 import { isChangingTool } from "@/domain/agent/tools/names";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { unfinishedTurns } from "@/domain/conversation/turns";
+import { resultsOfLastRuns } from "@/domain/conversation/run-results";
+import { CARRIED_TEXT_LENGTH, unfinishedTurns } from "@/domain/conversation/turns";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
 import { isSuperseded } from "./superseded";
@@ -9,6 +10,7 @@ import { isSuperseded } from "./superseded";
 const PROPOSAL_SETTLEMENT_MAX_ITEMS = 40;
 const PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH = 300;
 export const PROPOSAL_SETTLEMENTS_HEADING = "【上一轮修改的处理结果】";
+const ATTACHMENTS_LEFT_OUT = "（当时的附件没有带入本轮）";
 
 const PROPOSAL_SETTLEMENT_STATUS_TEXT = {
   saved: "已保存",
@@ -35,6 +37,8 @@ export interface ProposalSettlementReport {
   readonly unfinishedPrompts?: readonly string[];
   /** The end of what was answered to them. */
   readonly unfinishedReplyEnd?: string;
+  /** What subagents have handed over and the author has answered, and no message holds. */
+  readonly results?: readonly string[];
 }
 
 export interface SettlementCandidate {
@@ -48,6 +52,8 @@ export type SettlementCandidates = (message: ChatMessage) => readonly Settlement
 export function collectProposalSettlements(
   messages: readonly ChatMessage[],
   candidatesOf: SettlementCandidates,
+  /** Of the unfinished prompts, and of the results. */
+  maxLength = CARRIED_TEXT_LENGTH,
 ): ProposalSettlementReport | undefined {
   const lastPrompt = messages.findLast(({ role }) => role === "user");
   const threshold = lastPrompt ? timeOf(lastPrompt.createdAt) : Number.NEGATIVE_INFINITY;
@@ -58,15 +64,19 @@ export function collectProposalSettlements(
       settlement && timeOf(settledAt) > threshold ? [settlement] : [],
     );
   const all = [...settled, ...refusedChanges(messages.at(-1))];
-  const unfinished = unfinishedTurns(messages);
-  if (all.length + unfinished.prompts.length === 0) return undefined;
+  const { prompts, hadAttachments, replyEnd } = unfinishedTurns(messages, maxLength);
+  const results = resultsOfLastRuns(messages, maxLength);
+  if (all.length + prompts.length + results.length === 0) return undefined;
   const items = all.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
   const omittedCount = all.length - items.length;
   return {
     items,
     ...(omittedCount > 0 && { omittedCount }),
-    ...(unfinished.prompts.length > 0 && { unfinishedPrompts: unfinished.prompts }),
-    ...(unfinished.replyEnd !== "" && { unfinishedReplyEnd: unfinished.replyEnd }),
+    ...(prompts.length > 0 && {
+      unfinishedPrompts: hadAttachments ? [...prompts, ATTACHMENTS_LEFT_OUT] : prompts,
+    }),
+    ...(replyEnd !== "" && { unfinishedReplyEnd: replyEnd }),
+    ...(results.length > 0 && { results }),
   };
 }
 
@@ -160,7 +170,9 @@ export function proposalSettlement(proposal: {
 
 export function renderProposalSettlements(report: ProposalSettlementReport | undefined): string {
   if (!report) return "";
-  return [renderUnfinishedPrompts(report), renderItems(report)].filter(Boolean).join("\n");
+  return [renderUnfinishedPrompts(report), renderResults(report), renderItems(report)]
+    .filter(Boolean)
+    .join("\n");
 }
 
 function renderUnfinishedPrompts({
@@ -178,6 +190,15 @@ function renderUnfinishedPrompts({
           unfinishedReplyEnd,
         ]
       : []),
+  ].join("\n");
+}
+
+function renderResults({ results = [] }: ProposalSettlementReport): string {
+  if (results.length === 0) return "";
+  return [
+    "【之前各轮已经得到的结果】",
+    "以下是子智能体交回的内容和用户对提问的回答，不在对话历史里，也可能还没有写进作品。需要时直接使用，不要重新委派或再问一遍：",
+    ...results,
   ].join("\n");
 }
 

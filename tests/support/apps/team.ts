@@ -56,22 +56,24 @@ export async function startTeamApp(
 
 /**
  * Runs a prompt whose agent hands these tasks to its team, and returns the tool's result: nothing
- * after a stop. Once for each app, as its model goes on answering.
+ * after a stop. Once for each app, as its model goes on answering, later prompts too.
  */
 export async function delegate(
   app: AgentApp,
   tasks: readonly object[],
   childModel: ChildModel,
   approvalMode: AgentApprovalMode = "request-approval",
+  end: ChildReply = "都办完了。",
 ): Promise<string | undefined> {
   let result: string | undefined;
+  const ownReplies = [{ ...toolCall("spawn_subagent", { tasks }), chunkSize: 500 }, end];
   const reply: ScriptedReply = (raw) => {
     app.server.reply(reply);
     const request = childRequest(raw);
     if (!request.toolNames.includes("spawn_subagent")) return childModel(request);
-    if (request.turn === 0) return { ...toolCall("spawn_subagent", { tasks }), chunkSize: 500 };
-    result = request.last;
-    return "都办完了。";
+    const next = ownReplies.shift();
+    if (next === end) result = request.last;
+    return next ?? "好。";
   };
   app.server.reply(reply);
   doneValue(await app.state.sendPrompt("分头写吧", { approvalMode }));

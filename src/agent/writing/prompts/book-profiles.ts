@@ -2,7 +2,7 @@
 
 /** The history keeps only the last text of a run. */
 export const FINAL_REPLY_RULE =
-  "工具调用之前写的文字，以及用户对提问的回答，下一轮都看不到；以后还要用的点子、方案和用户的选择，在最后的回复里简要写明。";
+  "工具调用之前写的文字、子智能体交回的稿子，以及用户对提问的回答，以后都看不到；还要用的点子、方案和用户的选择，在最后的回复里简要写明，要留用的稿子则先写进作品。";
 
 export const PLATFORM_SAFETY_V1 = [
   "【平台安全边界 · v1】",

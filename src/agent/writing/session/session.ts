@@ -85,7 +85,12 @@ async function loadInputs(
     prompt: await attachmentUserMessage(userMessage, attachments, images),
     webSearch: await webSearch.openRunWebSearch({
       ...spec,
-      authorTexts: authorTextsOf(spec.prompt, attachments, history),
+      // The history lacks what was summarised or interrupted.
+      authorTexts: authorTextsOf(
+        spec.prompt,
+        attachments,
+        contextCompaction?.sourceMessages ?? history,
+      ),
       signal,
     }),
   };

@@ -127,6 +127,29 @@ export function attachmentsOf(messages: readonly ChatMessage[]): PromptAttachmen
   return messages.flatMap(({ attachments = [] }) => attachments);
 }
 
+/**
+ * Whether a message in the history has lost an attachment, or one outside it had any that is not sent.
+ * What was attached a second time is there, though its first message has gone.
+ */
+export function losesAttachments(
+  messages: readonly ChatMessage[],
+  history: readonly ChatMessage[],
+  attachments: readonly PromptAttachment[],
+): boolean {
+  const contents = new Set([...attachments, ...attachmentsOf(history)].map(contentOf));
+  const sent = new Map(history.map((message) => [message.id, attachmentsOf([message]).length]));
+  return messages.some(({ id, attachments: own = [] }) => {
+    const kept = sent.get(id);
+    return kept === undefined
+      ? own.some((attachment) => !contents.has(contentOf(attachment)))
+      : own.length > kept;
+  });
+}
+
+function contentOf(attachment: PromptAttachment): string {
+  return attachment.kind === "text" ? attachment.content : attachment.digest;
+}
+
 export function isImage({ kind }: PromptAttachment): boolean {
   return kind === "image";
 }

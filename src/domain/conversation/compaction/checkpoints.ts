@@ -61,7 +61,18 @@ function newestCheckpoint(messages: readonly ChatMessage[]): ConversationCheckpo
 
 /** Undefined when the first kept prompt is gone, or the messages before it have changed. */
 function messagesAfter(
-  { firstKeptRunId, firstKeptCreatedAt, coveredFingerprint }: ConversationCheckpoint,
+  checkpoint: ConversationCheckpoint,
+  messages: readonly ChatMessage[],
+): readonly ChatMessage[] | undefined {
+  const kept = messagesFrom(checkpoint, messages);
+  if (!kept) return undefined;
+  const covered = messages.slice(0, messages.length - kept.length);
+  return coveredMessagesFingerprint(covered) === checkpoint.coveredFingerprint ? kept : undefined;
+}
+
+/** From the first prompt on that the checkpoint keeps; undefined when that is not among them. */
+export function messagesFrom(
+  { firstKeptRunId, firstKeptCreatedAt }: ConversationCheckpoint,
   messages: readonly ChatMessage[],
 ): readonly ChatMessage[] | undefined {
   const boundary = messages.findIndex(
@@ -69,9 +80,7 @@ function messagesAfter(
       role === "user" &&
       (firstKeptRunId === undefined ? createdAt === firstKeptCreatedAt : runId === firstKeptRunId),
   );
-  if (boundary < 0) return undefined;
-  const unchanged = coveredMessagesFingerprint(messages.slice(0, boundary)) === coveredFingerprint;
-  return unchanged ? messages.slice(boundary) : undefined;
+  return boundary < 0 ? undefined : messages.slice(boundary);
 }
 
 function assertWithinRestoreLimits(messages: readonly ChatMessage[]): void {

@@ -25,3 +25,15 @@ export function textFrom(text: string, offset: number): string {
   if (offset <= 0) return text;
   return text.slice(isHighSurrogate(text.charCodeAt(offset - 1)) ? offset - 1 : offset);
 }
+
+/** The newest texts, whole as far as they fit together; the next one is cut. The newest is the last. */
+export function newestTexts(texts: readonly string[], most: number): readonly string[] {
+  const kept: string[] = [];
+  let room = most;
+  for (const text of texts.toReversed()) {
+    if (room <= 0) break;
+    kept.push(cutText(text, room));
+    room -= text.length;
+  }
+  return kept.reverse();
+}
