@@ -105,8 +105,11 @@ function redirectToLocalhost(
 }
 
 /**
- * Adds the token and the settings, and redirects to the page that shows the app in a phone frame, if the window is wide as it
- * loads. Widening it later must not reload the app, which would end a run.
+ * Adds the token and the settings, and redirects to the page that shows the app in a phone frame, if the
+ * window is wide as it loads. Widening it later must not reload the app, which would end a run.
+ *
+ * The listener keeps the page out of Firefox's back/forward cache, where it would go on holding the lock of
+ * the works.
  */
 function headOf(token: string, service: OfficialServiceSettings): string {
   return `<meta name="relay-token" content="${token}" />
@@ -114,6 +117,7 @@ function headOf(token: string, service: OfficialServiceSettings): string {
     <script>
       if (window === top && matchMedia("(min-width: 601px)").matches)
         location.replace("${PHONE}#" + location.pathname + location.search);
+      addEventListener("unload", () => {});
     </script>
   `;
 }

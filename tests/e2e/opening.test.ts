@@ -36,6 +36,13 @@ test("while the works are opened the app says so, and then shows them", async ()
   expect(await opening.count()).toBe(0);
 });
 
+test("a browser that can't promise to keep the works opens them all the same", async () => {
+  const page = await (await browser.newDevice()).newPage();
+  await page.addInitScript("delete Navigator.prototype.storage"); // as in WebKitGTK
+  await page.goto(app);
+  await workspaceIn(page).waitFor();
+});
+
 test("a second window shows that the workspace is in use, and opens when that is closed", async () => {
   const device = await browser.newDevice();
   const first = await device.newPage();

@@ -62,8 +62,8 @@ export class WorkspaceDatabase {
     } finally {
       if (!held) this.claimed = undefined; // the author may close the other tab and ask again
     }
-    // Without this the browser may clear the author's works when the disk runs low.
-    if (held) void navigator.storage.persist();
+    // Without this the browser may clear the author's works when the disk runs low. WebKitGTK lacks it.
+    if (held) void navigator.storage?.persist();
     return held;
   }
 
