@@ -5,14 +5,17 @@ import {
   button,
   expectToast,
   field,
+  manuscript,
   openFilePicker,
   openFromDrawer,
   radio,
+  waitForDocument,
 } from "../support/browser/author";
 import { addModel, sendPrompt } from "../support/browser/chat";
 import { startOfficialHost } from "../support/browser/official-host";
 import { browserForTests } from "../support/browser/pages";
 import { startModelServer } from "../support/models/server";
+import { required } from "../support/required";
 import {
   PASSWORD,
   publishedGroup,
@@ -313,6 +316,47 @@ test("an edited publication outlasts the look whether it arrived, which asks the
   await text(page, "还没有发布过团队").waitFor();
   await button(page, "发布团队").click();
   expect(await field(page, "团队简介").inputValue()).toBe("适合短篇。");
+});
+
+test("what is published is the text of today, under what was typed in the form", async () => {
+  const { service, app } = await startOfficialHost();
+  const ann = service.accounts.add("ann", PASSWORD);
+  service.skills.seed(ann, publishedLibrary("节奏", ["开场"]));
+  const page = await open(app);
+  await openFromDrawer(page, /^技能广场/);
+  await signIn(page, "ann");
+  await pressOnCard(page, "节奏", "下载");
+  await confirmDownload(page);
+  await button(page, "发布内容").click();
+  await choose(page, "选择本地分享内容", "节奏 / 开场");
+  await field(page, "发布标题").fill("慢开场");
+
+  await button(page, "返回工作区").click();
+  await openFromDrawer(page, "通用技能库，已折叠");
+  await button(page, "节奏，已折叠").click();
+  await button(page, "打开开场").click();
+  await waitForDocument(page, "开场");
+  await manuscript(page).fill("改好的正文");
+
+  await openFromDrawer(page, /^技能广场/);
+  await expect.poll(() => field(page, "发布技能正文").inputValue()).toBe("改好的正文");
+  expect(await field(page, "发布标题").inputValue()).toBe("慢开场");
+  await button(page, "预览发布内容").click();
+  await button(page, "提交审核").click();
+  await pressOnCard(page, "慢开场", "修改");
+  await field(page, "发布简介").fill("只写开场。");
+
+  // Another device publishes a newer version while the form waits.
+  await button(page, "我的发布").click();
+  const published = required(service.skills.all.at(-1));
+  published.content = { ...published.content, title: "新开场" };
+  await button(page, "刷新").click();
+  await pressOnCard(page, "新开场", "修改");
+  await expect.poll(() => field(page, "发布标题").inputValue()).toBe("新开场");
+  expect(await field(page, "发布简介").inputValue()).toBe("只写开场。");
+  await button(page, "取消编辑").click();
+  await button(page, "放弃填写").click();
+  await card(page, "新开场").waitFor();
 });
 
 test("a library of 4,096 entries is read, previewed and paged past without drawing them all", async () => {

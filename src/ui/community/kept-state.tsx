@@ -31,16 +31,18 @@ export function KeptStateProvider({ page, children }: KeptStateProviderProps) {
 
 /**
  * Like `useState`, but the value comes back when the component is mounted again, unless it called
- * the third function. `key` is unique on the page, and constant while the component is mounted.
+ * the third function. The fourth entry tells whether it came back. `key` is unique on the page, and
+ * constant while the component is mounted.
  */
 export function useKeptState<Value>(key: string, initial: () => Value) {
   const values = useKeptValues();
+  const [isKept] = useState(() => values.has(key));
   // Only this hook stores under the key, so the value has its type.
   const [value, setValue] = useState(() =>
     values.has(key) ? (values.get(key) as Value) : initial(),
   );
   useEffect(() => void values.set(key, value), [values, key, value]);
-  return [value, setValue, () => void values.delete(key)] as const;
+  return [value, setValue, () => void values.delete(key), isKept] as const;
 }
 
 /** For a sign-out that the author asked for. */

@@ -4,6 +4,7 @@ import { communityIdSchema } from "@/domain/community/fields";
 import { QuillmereError } from "@/domain/core/app-error";
 import { textSchema, workspaceTitleSchema } from "@/domain/core/field-schemas";
 import { type RecordOf, safeParse } from "@/domain/core/schema";
+import { mergeChange } from "@/domain/core/text/merge/change";
 import {
   contentRef,
   MARKETPLACE_CONTENT_MAX_CHARACTERS,
@@ -112,6 +113,42 @@ export function publishedContentDraft(detail: MarketplaceContentDetail): Marketp
   }
   const entries = detail.skills.map(({ stageId, title, content }) => ({ stageId, title, content }));
   return { contentType: "library", ...shared, entries };
+}
+
+/** What the author has typed over `read`, carried over to the source as it is `now`. */
+export function rebasedDraft(
+  draft: MarketplacePublishInput,
+  read: MarketplacePublishInput,
+  now: MarketplacePublishInput,
+): MarketplacePublishInput {
+  if (draft === read) return now;
+  const title = draft.title === read.title ? now.title : draft.title;
+  const overview = draft.overview === read.overview ? now.overview : draft.overview;
+  if (now.contentType === "group") return { ...now, title, overview };
+
+  const [before, typed] = [editableTexts(read), editableTexts(draft)];
+  const rebasedText = ([key, text]: readonly [string, string]) =>
+    mergeChange(before.get(key) ?? text, typed.get(key) ?? text, text).text;
+  const texts = [...editableTexts(now)].map(rebasedText);
+  if (now.contentType === "skill") {
+    return { ...now, title, overview, content: texts[0] ?? now.content };
+  }
+  const entries = now.entries.map((entry, at) => ({ ...entry, content: texts[at] ?? "" }));
+  return { ...now, title, overview, entries };
+}
+
+/** In order. Entries are known by their titles, which can't be edited in a draft, but may repeat. */
+function editableTexts(draft: MarketplacePublishInput): ReadonlyMap<string, string> {
+  if (draft.contentType === "skill") return new Map([["", draft.content]]);
+  if (draft.contentType === "group") return new Map();
+  const counts = new Map<string, number>();
+  return new Map(
+    draft.entries.map(({ title, content }) => {
+      const count = (counts.get(title) ?? 0) + 1;
+      counts.set(title, count);
+      return [`${count} ${title}`, content];
+    }),
+  );
 }
 
 /** The draft as it is sent, or a refusal for the author. */

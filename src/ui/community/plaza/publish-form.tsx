@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { Text, View } from "react-native";
 import {
   AGENT_TEAM_MARKETPLACE_OVERVIEW_MAX_LENGTH,
@@ -17,10 +18,12 @@ import { TextField } from "@/ui/community/field";
 import { useKeptState } from "@/ui/community/kept-state";
 import { dotted } from "@/ui/community/labels";
 import { ScrollPage } from "@/ui/community/page";
+import { useReadAgain } from "@/ui/community/use-read-again";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
 import { FormSelect } from "@/ui/kit/forms/select";
 import type { FormSelectOption } from "@/ui/kit/forms/select-list";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { teamTypeLabels } from "@/ui/teams/settings/card";
 import { TEAM_NOW_SHOWN } from "./labels";
@@ -41,27 +44,34 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
   const { showSuccess, showWarning } = useAppToast();
   const catalog = useAppStore((app) => app.agentTeamCatalog);
   const pending = useAppStore((app) => app.agentTeamPlazaPending);
-  const publish = useAppStore((app) => app.agentTeamPlazaActions.publish);
+  const actions = useAppStore((app) => app.agentTeamPlazaActions);
   const teams = catalog?.teams ?? [];
-  const [form, setForm, forgetForm] = useKeptState(`publish:${editing?.id ?? "new"}`, () =>
-    initialForm(editing, teams),
+  const [form, setForm, forgetForm, isKept] = useKeptState<FormState>(
+    `publish:${editing?.id ?? "new"}`,
+    () => initialForm(editing, teams),
   );
   const team = teams.find(({ id }) => id === form.teamId);
+  const [published, setPublished] = useState(editing);
+  const isOutdated = useReadAgain(isKept && editing !== null, pending, async () => {
+    const newest = editing && (await actions.detail(editing.id, true));
+    if (newest) setPublished(newest);
+  });
+  const { title = published?.title ?? "", overview = published?.overview ?? "" } = form;
+  const dropForm = useDropForm();
 
   const chooseTeam = (teamId: string) => {
-    const followsTeam = form.title.trim() === "" || form.title === team?.name;
+    const followsTeam = title.trim() === "" || title === team?.name;
     const name = teams.find(({ id }) => id === teamId)?.name ?? "";
-    setForm({ ...form, teamId, title: followsTeam ? name : form.title });
+    setForm({ ...form, teamId, ...(followsTeam && { title: name }) });
   };
   const submit = async () => {
-    const title = form.title.trim();
     if (!team) return showWarning("请先选择要发布的本地团队。");
     if (agentTeamMemberCount(team.settings) === 0) {
       return showWarning("该团队还没有子智能体，添加成员后再发布。");
     }
-    if (title === "") return showWarning("请填写广场名称。");
-    const input = { teamId: team.id, title, overview: form.overview.trim() };
-    const result = await publish(input, editing?.id);
+    if (title.trim() === "") return showWarning("请填写广场名称。");
+    const input = { teamId: team.id, title: title.trim(), overview: overview.trim() };
+    const result = await actions.publish(input, editing?.id);
     if (!result) return;
     if (editing) showSuccess("新版本已提交，团队重新进入待审核。");
     else if (!result.enabled) {
@@ -71,10 +81,11 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
     forgetForm();
     onDone();
   };
-  const cancel = () => {
-    forgetForm();
-    onCancel();
-  };
+  const cancel = () =>
+    dropForm(form.title !== undefined || form.overview !== undefined, () => {
+      forgetForm();
+      onCancel();
+    });
 
   return (
     <ScrollPage>
@@ -102,19 +113,19 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
         label="广场名称"
         maxLength={AGENT_TEAM_PROFILE_NAME_MAX_LENGTH}
         editable={!pending}
-        value={form.title}
-        onChangeText={(title) => setForm({ ...form, title })}
+        value={title}
+        onChangeText={(typed) => setForm({ ...form, title: typed })}
       />
       <TextField
         label="团队简介"
-        hint={`${form.overview.length} / ${AGENT_TEAM_MARKETPLACE_OVERVIEW_MAX_LENGTH}`}
+        hint={`${overview.length} / ${AGENT_TEAM_MARKETPLACE_OVERVIEW_MAX_LENGTH}`}
         placeholder="说明团队适合的写作场景、成员分工和使用方法"
         multiline
         maxLength={AGENT_TEAM_MARKETPLACE_OVERVIEW_MAX_LENGTH}
         editable={!pending}
         style={styles.multiline}
-        value={form.overview}
-        onChangeText={(overview) => setForm({ ...form, overview })}
+        value={overview}
+        onChangeText={(typed) => setForm({ ...form, overview: typed })}
       />
       <View style={styles.field}>
         <FieldLabel>将发布的成员</FieldLabel>
@@ -137,6 +148,7 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
         <AppButton
           label={editing ? "提交新版本" : "提交审核"}
           loading={pending}
+          disabled={isOutdated}
           style={styles.grow}
           onPress={() => void submit()}
         />
@@ -145,13 +157,18 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
   );
 }
 
+/** The texts are there once they were typed. */
+interface FormState {
+  readonly teamId: string;
+  readonly title?: string;
+  readonly overview?: string;
+}
+
 function initialForm(editing: PublishFormProps["editing"], teams: readonly AgentTeamProfile[]) {
-  if (!editing) return { teamId: "", title: "", overview: "" };
-  const { title, overview } = editing;
   const namesake = teams.find(
-    ({ workspaceType, name }) => workspaceType === editing.workspaceType && name === title,
+    ({ workspaceType, name }) => workspaceType === editing?.workspaceType && name === editing.title,
   );
-  return { teamId: namesake?.id ?? "", title, overview };
+  return { teamId: namesake?.id ?? "" };
 }
 
 function teamOption({ id, name, workspaceType, settings }: AgentTeamProfile): FormSelectOption {

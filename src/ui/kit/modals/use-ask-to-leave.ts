@@ -15,10 +15,16 @@ export function useGuardedClose(onClose: () => void) {
 }
 
 function useLeaveUnlessUnsaved(marks: ReadonlySet<symbol> | null) {
+  const dropForm = useDropForm();
+  return (leave: () => void) => dropForm(Boolean(marks?.size), leave);
+}
+
+/** Does what takes a form away; once something was typed there, only if the author agrees. */
+export function useDropForm(): (isTyped: boolean, drop: () => void) => void {
   const confirmDrop = useConfirmDrop();
-  return (leave: () => void) => {
-    if (marks?.size) void confirmDrop().then((drops) => drops && leave());
-    else leave();
+  return (isTyped, drop) => {
+    if (isTyped) void confirmDrop().then((drops) => drops && drop());
+    else drop();
   };
 }
 

@@ -7,7 +7,7 @@ import { AppButton } from "@/ui/kit/controls/app-button";
 import { FieldLabel } from "@/ui/kit/forms/field-label";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
 import { DialogCard, useDialogStyles } from "@/ui/kit/modals/dialog-card";
-import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { radii, spacing, typography } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
@@ -30,7 +30,7 @@ export function LibraryMetadataDialog({
   const isBusy = useAppStore((app) => isBlocked(app, "library-change"));
   const [initial] = useState(() => initialMetadata(document, content));
   const [metadata, setMetadata] = useState(initial);
-  useUnsavedText(metadata !== initial);
+  const dropForm = useDropForm();
   const [text, setText] = useState(content);
   const [saving, setSaving] = useState(false);
   const { title, explanation, necessity, example } = METADATA_WORDS[document.selection.domain];
@@ -38,7 +38,7 @@ export function LibraryMetadataDialog({
   const field = { editable: !disabled, accessibilityState: { disabled } };
 
   const close = () => {
-    if (!saving) onClose();
+    if (!saving) dropForm(metadata !== initial, onClose);
   };
   const save = async () => {
     setSaving(true);

@@ -7,6 +7,7 @@ import type {
 import {
   type MarketplacePublishInput,
   publishedContentDraft,
+  rebasedDraft,
   validatePublishDraft,
 } from "@/domain/community/marketplace/publish-draft";
 import { toAppError } from "@/domain/core/app-error";
@@ -17,8 +18,10 @@ import { contentKey } from "@/ui/community/marketplace/content-key";
 import { ScrollPage } from "@/ui/community/page";
 import { PanelFrame } from "@/ui/community/panel";
 import { useMarketplaceStyles } from "@/ui/community/styles";
+import { useReadAgain } from "@/ui/community/use-read-again";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormSelect } from "@/ui/kit/forms/select";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { MarketplacePublishFields } from "./fields";
 import { MarketplacePublishPreview } from "./preview";
@@ -36,6 +39,8 @@ interface FormState {
   /** The key of a local source; empty for none. */
   readonly source: string;
   readonly draft: MarketplacePublishInput | null;
+  /** The draft before the author changed it. */
+  readonly read: MarketplacePublishInput | null;
 }
 
 export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFormProps) {
@@ -44,30 +49,49 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
   const actions = useAppStore((app) => app.marketplaceActions);
   const pending = useAppStore((app) => app.marketplacePending);
   const catalog = useAppStore((app) => app.catalogLibraries);
-  const [{ contentType, source, draft }, setForm, forgetForm] = useKeptState<FormState>(
+  const [form, setForm, forgetForm, isKept] = useKeptState<FormState>(
     `publish:${editing ? contentKey(editing) : "new"}`,
-    () => ({
-      contentType: editing?.contentType ?? "skill",
-      source: "",
-      draft: editing && publishedContentDraft(editing),
-    }),
+    () => {
+      const published = editing && publishedContentDraft(editing);
+      const type = editing?.contentType ?? "skill";
+      return { contentType: type, source: "", draft: published, read: published };
+    },
   );
+  const { contentType, source, draft, read } = form;
+  const dropForm = useDropForm();
   const [validated, setValidated] = useState<MarketplacePublishInput | null>(null);
   const sources = localSources(catalog, contentType);
   const members = editing?.contentType === "group" ? editing.items : [];
   const groupNames = new Map(members.map((member) => [contentKey(member), member.title]));
 
+  const readSource = async (key: string) => {
+    if (editing) {
+      const detail = await actions.detail(editing, true);
+      return detail && publishedContentDraft(detail);
+    }
+    const chosen = sources.find((one) => one.key === key);
+    return chosen ? actions.source(chosen.selection) : null;
+  };
+  const isOutdated = useReadAgain(isKept && draft !== null, pending, async () => {
+    const now = await readSource(source);
+    if (!now) return;
+    setForm((latest) =>
+      latest.draft && latest.read
+        ? { ...latest, draft: rebasedDraft(latest.draft, latest.read, now), read: now }
+        : latest,
+    );
+  });
+
   // Choosing again what is already chosen must not drop the edited draft.
   const chooseType = (type: string) => {
     if (type === contentType || !isLabelKey(contentLabels, type)) return;
-    setForm({ contentType: type, source: "", draft: null });
+    setForm({ contentType: type, source: "", draft: null, read: null });
   };
   const chooseSource = async (key: string) => {
     if (key === source && draft) return;
-    setForm({ contentType, source: key, draft: null });
-    const chosen = sources.find((one) => one.key === key);
-    if (!chosen) return;
-    setForm({ contentType, source: key, draft: await actions.source(chosen.selection) });
+    setForm({ contentType, source: key, draft: null, read: null });
+    const chosen = await readSource(key);
+    if (chosen) setForm({ contentType, source: key, draft: chosen, read: chosen });
   };
   const preview = () => {
     if (!draft) return;
@@ -84,10 +108,11 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
     forgetForm();
     onDone();
   };
-  const cancel = () => {
-    forgetForm();
-    onCancel();
-  };
+  const cancel = () =>
+    dropForm(draft !== read, () => {
+      forgetForm();
+      onCancel();
+    });
 
   return (
     <>
@@ -127,13 +152,13 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
             draft={draft}
             groupNames={groupNames}
             pending={pending}
-            onChange={(changed) => setForm({ contentType, source, draft: changed })}
+            onChange={(changed) => setForm({ ...form, draft: changed })}
           />
         )}
         <View style={styles.row}>
           <AppButton
             label="预览发布内容"
-            disabled={pending || !draft}
+            disabled={pending || !draft || isOutdated}
             style={styles.fill}
             onPress={preview}
           />
