@@ -178,6 +178,22 @@ test("no tap takes an unsaved text away unasked", async () => {
   await text.waitFor({ state: "detached" });
 });
 
+test("a form that is cancelled asks once a long text was typed", async () => {
+  const page = await openStructure(await deviceWithBook());
+  await tab(page, "剧情结构管理").click();
+  await button(page, "编辑剧情设计").click();
+  await button(page, "取消").click();
+  await button(page, "编辑剧情设计").click();
+  await field(page, "剧情结构说明").fill("雨越下越大。");
+  await button(page, "取消").click();
+  const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
+  await question.getByRole("button", { name: "取消" }).click(); // the form has one too
+  expect(await field(page, "剧情结构说明").inputValue()).toBe("雨越下越大。");
+  await button(page, "取消").click();
+  await button(page, "放弃填写").click();
+  await button(page, "编辑剧情设计").waitFor();
+});
+
 describe("the characters of a short story", () => {
   const convert = async (page: Page, to: string) => {
     await radio(page, to).click();
@@ -314,11 +330,14 @@ describe("the writing context of a work", () => {
 
     const restoreWrites = await fillDisk(page);
     await button(page, "保存短篇上下文").click();
+    await page.getByRole("dialog", { name: "删除没有显示的部分？" }).waitFor();
+    await button(page, "保存并删除其余").click();
     await expectToast(page, "错误：无法写入本地工作区文件。请检查存储空间。");
     expect(await text.inputValue()).toBe(longest);
 
     await restoreWrites();
     await button(page, "保存短篇上下文").click();
+    await button(page, "保存并删除其余").click();
     await expectToast(page, "成功：短篇上下文已保存。");
     await page.close();
     const stored = await withAppFiles(device, (files) => files.readText(`${BOOK}/AGENTS.md`));

@@ -408,22 +408,25 @@ test("a new title shows in the drawer, and the open document stays open", async 
 });
 
 describe("the open document", () => {
-  test("of a script follows its stage, and leaves a deleted one without a warning", async () => {
+  test("of a script follows its stage, and leaves a closed or deleted one without a warning", async () => {
     const { changes, documents, workspace } = await start();
     await workspace.createProject(newScript());
     const { manifest } = newScript();
     const stage = manifest.plotStages.find(({ enabled }) => enabled);
     const document = manifest.documents.find(({ id }) => id === stage?.documentId);
     if (!stage || !document) throw new Error("A new script has a plot.");
-    await documents.select(bookSelection(manifest, document));
+    const open = () => documents.select(bookSelection(manifest, document));
+    await open();
     const change = (after: number, mutation: BookPlotStructureMutation) =>
       changes.mutateBookPlotStructure(manifest.id, "script", manifest.revision + after, mutation);
 
     await change(0, { type: "update", stageId: stage.id, title: "转折", description: "雨停" });
     expect(await documents.currentSelection()).toMatchObject({ title: "转折" });
     await change(1, { type: "set-enabled", stageId: stage.id, enabled: false });
-    expect(await start()).toMatchObject({ open: "转折", warnings: [] });
-    await change(2, { type: "delete", stageId: stage.id });
+    expect(await start()).toMatchObject({ open: "人物设计", warnings: [] });
+    await change(2, { type: "set-enabled", stageId: stage.id, enabled: true });
+    await open();
+    await change(3, { type: "delete", stageId: stage.id });
     expect(await start()).toMatchObject({ open: "人物设计", warnings: [] });
     expect(await documents.currentSelection()).toMatchObject({ projectId: manifest.id });
   });

@@ -2,7 +2,7 @@ import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import { selectionKey, type WorkspaceDocumentSelection } from "@/domain/core/workspace-records";
 import type { WorkspaceProjectRegistry } from "@/domain/workspace/registries";
 import type { WorkspaceSession } from "@/domain/workspace/session";
-import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
+import { findWorkspaceDocumentSelection, workOf } from "@/domain/workspace/work-documents";
 import { withReason } from "@/storage/files/with-reason";
 import { type ActiveSelection, type SessionRepository, selectedSession } from "./session";
 
@@ -42,17 +42,20 @@ export class WorkspaceSessionRecovery {
     const { session, needsPersist } = this.reconcile(stored, registry, warnings);
     const failures = new Map<string, number>();
     const last = session.currentDocument;
-    const active = last && (await this.tryLoad(shownSelection(trees, last), warnings, failures));
+    const isLeftOut = last !== null && isLeftOutOf(trees, last);
+    const active =
+      last && !isLeftOut && (await this.tryLoad(shownSelection(trees, last), warnings, failures));
     if (active) return this.keepOpen(session, active, needsPersist);
-    const fallback = await this.openFirst(trees, last, warnings, failures);
+    const candidates = isLeftOut ? ownWorkFirst(trees, last) : trees;
+    const fallback = await this.openFirst(candidates, last, warnings, failures);
     if (fallback) return fallback;
     const isObsolete = needsPersist || last !== null;
     return { session: isObsolete ? await sessions.save(sessions.empty()) : session, active: null };
   }
 
   /**
-   * After a change: falls back only when the selected document no longer exists. When it cannot be
-   * read, or is gone and no other opens, this fails and leaves the stored selection as it is.
+   * After a change: falls back only when the drawer no longer has the selected document. When it cannot
+   * be read, or is gone and no other opens, this fails and leaves the stored selection as it is.
    */
   async reopen(
     stored: WorkspaceSession,
@@ -62,12 +65,10 @@ export class WorkspaceSessionRecovery {
   ): Promise<ResolvedSession> {
     const { session, needsPersist } = this.reconcile(stored, registry, warnings);
     const last = session.currentDocument;
-    const active = last && (await this.loadUnlessGone(last, trees, warnings));
-    if (active) return this.keepOpen(session, active, needsPersist);
-    // The author stays in the work, and so in the conversation, whose document was deleted.
-    const ownWork = trees.filter(({ projectId }) => projectId === last?.projectId);
-    const others = trees.filter((tree) => !ownWork.includes(tree));
-    const fallback = await this.openFirst([...ownWork, ...others], last, warnings, new Map());
+    if (last && !isLeftOutOf(trees, last)) {
+      return this.keepOpen(session, await this.load(last, trees, warnings), needsPersist);
+    }
+    const fallback = await this.openFirst(ownWorkFirst(trees, last), last, warnings, new Map());
     if (fallback) return fallback;
     // Without a selection, as after the deletion of the open work, the root text opens instead.
     if (last && registry.catalog.projects.length + registry.longProjects.projects.length > 0) {
@@ -113,23 +114,17 @@ export class WorkspaceSessionRecovery {
     return { session: await this.options.sessions.save({ ...session, currentDocument }), active };
   }
 
-  private async loadUnlessGone(
+  private async load(
     selection: WorkspaceDocumentSelection,
     trees: readonly WorkspaceTreeNode[],
     warnings: string[],
-  ): Promise<ActiveSelection | null> {
-    const { projectId, documentId } = selection;
-    if (!trees.some((tree) => tree.projectId === projectId)) {
-      throw new Error(`The open work could not be read: ${projectId}`);
+  ): Promise<ActiveSelection> {
+    if (!workOf(trees, selection.projectId)) {
+      throw new Error(`The open work could not be read: ${selection.projectId}`);
     }
-    try {
-      const loaded = await this.options.loadSelection(shownSelection(trees, selection));
-      warnings.push(...loaded.warnings);
-      return loaded.active;
-    } catch (failure) {
-      if (findWorkspaceDocumentSelection(trees, projectId, documentId)) throw failure;
-      return null;
-    }
+    const loaded = await this.options.loadSelection(shownSelection(trees, selection));
+    warnings.push(...loaded.warnings);
+    return loaded.active;
   }
 
   private async openFirst(
@@ -176,6 +171,24 @@ export function* editableSelections(
     if (nodeType === "document" && document && !readOnly) yield document;
     yield* editableSelections(children);
   }
+}
+
+/** Whether the document was deleted, or is hidden as the text of a closed plot stage. */
+function isLeftOutOf(
+  trees: readonly WorkspaceTreeNode[],
+  { projectId, documentId }: WorkspaceDocumentSelection,
+): boolean {
+  const isRead = workOf(trees, projectId) !== undefined;
+  return isRead && findWorkspaceDocumentSelection(trees, projectId, documentId) === null;
+}
+
+/** The author stays in the work, and so in its conversation, whose document is gone. */
+function ownWorkFirst(
+  trees: readonly WorkspaceTreeNode[],
+  gone: WorkspaceDocumentSelection | null,
+): readonly WorkspaceTreeNode[] {
+  const ownWork = trees.filter(({ projectId }) => projectId === gone?.projectId);
+  return [...ownWork, ...trees.filter((tree) => !ownWork.includes(tree))];
 }
 
 /** The selection with the title that the document has by now. */

@@ -7,6 +7,7 @@ import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
 import { CorruptFileBackup } from "@/storage/files/corrupt-file-backup";
 import { faultyFiles } from "../../../tests/support/disk/faults";
+import { required } from "../../../tests/support/required";
 import { storageOn, textsIn } from "../../../tests/support/storage/files";
 import { smallBook } from "../../../tests/support/works/small-book";
 import { type ActiveSelection, SessionRepository, selectedSession } from "./session";
@@ -148,6 +149,10 @@ test("another document opens when the last one is gone or can't be read", async 
     "上次选择的作品已不存在或选择状态不完整，将自动恢复。",
     `已自动打开可用作品文档：${first.title}。`,
   ]);
+
+  const firstOfB = required(SELECTIONS.find(({ projectId }) => projectId === "book_b"));
+  const closed = await start(selectedSession({ ...firstOfB, documentId: "doc_hidden" }, NOW));
+  expect([closed.opened, closed.kept.currentDocument]).toEqual([firstOfB, firstOfB]);
 
   const unreadable = await start(selectedSession(first, NOW), ({ documentId }) => {
     if (documentId === first.documentId) throw new Error("坏了");

@@ -2,6 +2,7 @@ import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/bo
 import { sameEntries } from "@/domain/core/lists/in-order";
 import { type Schema, safeParse } from "@/domain/core/schema";
 import { withRecordedThrough } from "@/domain/novels/changes/chapter-order";
+import { changeEach, withValues } from "@/domain/novels/changes/kept-parts";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import { canonicalLongWorkspaceIndexSchema } from "@/domain/novels/rules/index-validation";
@@ -11,6 +12,7 @@ import {
   longWorkspaceOperationBatchSchema,
 } from "@/domain/proposals/batches/operation-batch";
 import {
+  type BookDocumentWrite,
   type BookWorkspaceOperationBatch,
   bookWorkspaceOperationBatchSchema,
 } from "@/domain/proposals/book-batch";
@@ -35,8 +37,28 @@ export function currentBookProposalBatch(
     ...batch,
     baseManifest: current,
     baseManifestRevision: current.revision,
-    resultManifest: { ...merged, revision: current.revision + 1, updatedAt },
+    resultManifest: {
+      ...merged,
+      plotStages: withWrittenStagesShown(merged.plotStages, batch.documentWrites),
+      revision: current.revision + 1,
+      updatedAt,
+    },
   });
+}
+
+/** The drawer leaves out closed stages, and the author has to find the text that they accept. */
+function withWrittenStagesShown(
+  stages: BookProjectManifest["plotStages"],
+  writes: readonly BookDocumentWrite[],
+) {
+  const written = new Set(
+    writes.flatMap(({ target, finalContent }) =>
+      target.kind === "plot_stage" && finalContent.trim() !== "" ? [target.id] : [],
+    ),
+  );
+  return changeEach(stages, (stage) =>
+    written.has(stage.id) ? withValues(stage, { enabled: true }) : stage,
+  );
 }
 
 /** The same for a novel. The batch comes back with both indexes whole. */

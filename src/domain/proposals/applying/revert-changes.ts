@@ -31,9 +31,13 @@ export function revertedStructure<T extends object>(
   }
 }
 
-/** Orders shift whenever a neighbour comes or goes; the merge checks what was really moved. */
+/**
+ * Orders shift whenever a neighbour comes or goes; the merge checks what was really moved. And whether a
+ * plot stage is shown says nothing of its text.
+ */
 const SHIFTING_FIELDS: ReadonlySet<string> = new Set([
   ...DERIVED_FIELDS,
+  "enabled",
   ...[...ORDER_RULES.values()].map(({ order }) => order),
 ]);
 

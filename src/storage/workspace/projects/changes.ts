@@ -7,7 +7,6 @@ import type {
   BookPlotStructureMutation,
   BookPlotStructureSnapshot,
 } from "@/domain/books/plot-mutations";
-import { findBookSelectionReference } from "@/domain/books/selections";
 import { projectBookWorkspaceTree } from "@/domain/books/tree";
 import type { WorkspaceTreeNode } from "@/domain/core/tree-node";
 import type { BookType, WorkspaceType } from "@/domain/core/workspace-records";
@@ -17,6 +16,7 @@ import type {
 } from "@/domain/novels/changes/structure-mutations";
 import { findLongSelectionReference } from "@/domain/novels/documents";
 import { projectLongWorkspaceTree } from "@/domain/novels/tree";
+import { findWorkspaceDocumentSelection } from "@/domain/workspace/work-documents";
 import type { BookWritingContext } from "@/storage/books/writing-context";
 import { projectRootPath } from "@/storage/files/layout/project-paths";
 import { removeProject } from "@/storage/files/transactions/staged-project";
@@ -170,17 +170,15 @@ export class ProjectMutationCoordinator {
     });
   }
 
-  /** The open document may have a new title or place now, or be gone. */
+  /** The open document may have a new title or place now, or be gone from the drawer. */
   private async refreshCurrentBookSelection(manifest: BookProjectManifest): Promise<void> {
     const { sessions, now } = this.options;
     const open = (await sessions.load()).session.currentDocument;
     if (open?.projectId !== manifest.id) return;
     const tree = projectBookWorkspaceTree(manifest);
-    const shown = [...editableSelections([tree])].find(
-      ({ documentId }) => documentId === open.documentId,
-    );
-    if (shown === undefined) {
-      if (!findBookSelectionReference(manifest, open)) await this.selectFirstDocument(tree);
+    const shown = findWorkspaceDocumentSelection([tree], manifest.id, open.documentId);
+    if (shown === null) {
+      await this.selectFirstDocument(tree);
     } else if (shown.title !== open.title || shown.documentPath !== open.documentPath) {
       await sessions.save(selectedSession(shown, now()));
     }
@@ -195,7 +193,7 @@ export class ProjectMutationCoordinator {
     await this.selectFirstDocument(projectLongWorkspaceTree(manifest, index));
   }
 
-  /** Selects the work's first document after the open one was deleted, so that no load warns of it. */
+  /** Selects the work's first document after the open one has gone, so that no load warns of it. */
   private async selectFirstDocument(work: WorkspaceTreeNode): Promise<void> {
     const [first] = editableSelections([work]);
     if (first) await this.options.sessions.save(selectedSession(first, this.options.now()));
