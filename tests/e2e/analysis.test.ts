@@ -131,6 +131,9 @@ test("stories are analysed, and a result goes into a library where the writing a
   await button(page, "编辑").click();
   await field(page, "结果名称").fill("冷峻");
   await field(page, "结果正文").fill("少用形容词。");
+  await button(page, "取消").click();
+  const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
+  await question.getByRole("button", { name: "取消" }).click(); // the sheet has one too
   await button(page, "保存修改").click();
   await button(page, "保存到技能库").click();
   await radio(page, "文风，0 条内容").click();

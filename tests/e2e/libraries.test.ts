@@ -113,6 +113,7 @@ test("libraries are made, kept by their agent, bound to a work, used there and d
   await card(page, "已接受").waitFor();
   await expectEntryText(page, "雨下了一夜。\n\n天亮时停了。");
   await button(page, "撤销修改").click();
+  await button(page, "确认撤销").click();
   await card(page, "已撤销").waitFor();
   await expectEntryText(page, "雨下了一夜。");
 

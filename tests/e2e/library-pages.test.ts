@@ -100,6 +100,9 @@ test("an entry is changed by the agent and by the author, and survives a closed 
 
   await button(page, "素材说明").click();
   await field(page, "素材说明使用说明").fill("写雨时参考");
+  await button(page, "取消").click();
+  const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
+  await question.getByRole("button", { name: "取消" }).click(); // the dialog has one too
   await expectAccessible(page);
   await button(page, "添加名称与说明").click();
   await expectToast(page, /名称与使用说明已保存。/);

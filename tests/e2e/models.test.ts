@@ -303,7 +303,11 @@ test("leaving the editor asks before it drops what was filled in, and a listing 
   await button(page, /^自定义模型配置/).click();
   await startNewModel(page, "主力", silent);
   await field(page, "模型 ID").fill("a");
-  for (const leave of [() => page.goBack(), () => button(page, "返回设置").click()]) {
+  for (const leave of [
+    () => page.goBack(),
+    () => button(page, "返回设置").click(),
+    () => button(page, "取消").click(),
+  ]) {
     await leave();
     const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
     await question.getByRole("button", { name: "取消" }).click(); // the editor has one too

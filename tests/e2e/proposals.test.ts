@@ -124,6 +124,9 @@ test("a proposal is watched, reviewed, accepted and undone, and survives a resta
   await page.reload();
   await changeRow(page).click();
   await button(page, "撤销修改").click();
+  await page.getByRole("dialog", { name: "撤销这次修改？" }).waitFor();
+  await expectAccessible(page);
+  await button(page, "确认撤销").click();
   await expectToast(page, "成功：已撤销这次修改。");
 
   await page.reload();
@@ -302,6 +305,9 @@ test("an earlier prompt is copied, edited across a look at the text, and sent ag
   await showPage(page, "聊天");
   await button(page, "第二问").click({ button: "right" });
   await button(page, "编辑").click();
+  await button(page, "取消").click();
+  const question = page.getByRole("dialog", { name: "放弃未保存的填写？" });
+  await question.getByRole("button", { name: "取消" }).click(); // the editor has one too
   expect(await editor.inputValue()).toBe("第二问雨");
 
   server.reply({ text: "新的回答", cut: "hang" });

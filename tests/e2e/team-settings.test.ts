@@ -94,6 +94,10 @@ test("a team is made, given a member, enabled, downloaded and installed again", 
   await expectAccessible(page);
   await button(page, "保存委派设置").click();
   await expectToast(page, "成功：技能管理子智能体设置已保存。");
+  await button(page, "恢复默认委派设置").click();
+  const question = page.getByRole("dialog", { name: "恢复默认委派设置？" });
+  await question.getByRole("button", { name: "取消" }).click();
+  expect(await field(page, "技能管理子智能体调用说明").inputValue()).toBe("只在我说时");
 
   await page.reload();
   await text(page, "5 支团队").waitFor();

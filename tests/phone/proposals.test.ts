@@ -57,6 +57,10 @@ test("a proposal is accepted and undone, and after a restart its prompt is sent 
   expect(app.screen.getByLabelText(MANUSCRIPT).props.value).toBe(NEW_TEXT);
   await app.press("聊天", "tab");
   await app.press("撤销修改");
+  await app.press("取消");
+  expect(storedTexts()).toContain(NEW_TEXT);
+  await app.press("撤销修改");
+  await app.press("确认撤销");
   await waitForText(app, "已撤销");
   expect(storedTexts()).not.toContain(NEW_TEXT);
 

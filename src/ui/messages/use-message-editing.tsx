@@ -113,6 +113,7 @@ export function useConversationMessageEditing({
         edit?.request.messageId === message.id ? (
           <ConversationUserMessageEditor
             content={edit.content}
+            original={edit.request.originalContent}
             hasAttachments={Boolean(message.attachments?.length)}
             submitting={edit.step === "submitting"}
             onChange={(content) => {

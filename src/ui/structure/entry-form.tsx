@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import { Text, View } from "react-native";
 import { FormActions } from "@/ui/kit/forms/actions";
 import { TitleField } from "@/ui/kit/forms/title-field";
+import { useAskToLeave } from "@/ui/kit/modals/use-ask-to-leave";
 import { StructurePage } from "./page";
 import { useStructureStyles } from "./styles";
 
@@ -35,6 +36,7 @@ export function StructureEntryForm({
   const styles = useStructureStyles();
   const [text, setText] = useState(initialTitle ?? "");
   const title = text.trim();
+  const askToLeave = useAskToLeave();
   const canSave = title !== "" && valid;
   const submit = () => {
     if (canSave && !pending) onSubmit(title);
@@ -62,7 +64,7 @@ export function StructureEntryForm({
         disabled={!canSave}
         pending={pending}
         onConfirm={submit}
-        onCancel={onCancel}
+        onCancel={() => askToLeave(onCancel)}
       />
     </StructurePage>
   );

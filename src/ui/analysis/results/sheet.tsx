@@ -13,6 +13,7 @@ import { AnalysisSheet } from "@/ui/analysis/widgets/sheet";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { MessageMarkdown } from "@/ui/markdown/message-markdown";
 import { formatAnalysisTime, sourcesLabel } from "./labels";
@@ -31,6 +32,7 @@ export function AnalysisResultSheet({ recordId, disabled, onClose }: AnalysisRes
   );
   const editResult = useAppStore((app) => app.shortAnalysisActions.editResult);
   const busy = useAppStore(isAnalysisSaving);
+  const dropForm = useDropForm();
   const [draft, setDraft] = useState<AnalysisResult | null>(null);
   if (!record) return null;
 
@@ -41,6 +43,7 @@ export function AnalysisResultSheet({ recordId, disabled, onClose }: AnalysisRes
     showSuccess("结果修改已保存");
   }
 
+  const isChanged = draft !== null && draft !== record.result;
   const editButton = (
     <AppButton
       compact
@@ -53,7 +56,12 @@ export function AnalysisResultSheet({ recordId, disabled, onClose }: AnalysisRes
   );
   const editingFooter = draft && (
     <>
-      <AppButton label="取消" tone="secondary" disabled={busy} onPress={() => setDraft(null)} />
+      <AppButton
+        label="取消"
+        tone="secondary"
+        disabled={busy}
+        onPress={() => dropForm(isChanged, () => setDraft(null))}
+      />
       <AppButton
         label="保存修改"
         loading={busy}
@@ -69,7 +77,7 @@ export function AnalysisResultSheet({ recordId, disabled, onClose }: AnalysisRes
       action={!record.saved && !draft && editButton}
       footer={editingFooter ?? <SaveToLibrary record={record} disabled={disabled} />}
       closeDisabled={busy}
-      unsaved={draft !== null && draft !== record.result}
+      unsaved={isChanged}
       onClose={onClose}
     >
       {draft ? <ResultFields draft={draft} onChange={setDraft} /> : <ResultView record={record} />}

@@ -8,6 +8,7 @@ import { AgentInlineDiff } from "@/ui/diff/agent-inline-diff";
 import { AgentProposalDiff } from "@/ui/diff/agent-proposal-diff";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { ProposalCardHeader, useProposalCardStyles } from "@/ui/messages/proposals/card";
+import { useConfirmUndo } from "@/ui/messages/use-confirm-undo";
 import { libraryFileChange, libraryPreview } from "./file-change";
 
 export interface LibraryCardActions {
@@ -45,6 +46,7 @@ export function LibraryProposalCard({
   onOpen,
 }: LibraryProposalCardProps) {
   const styles = useProposalCardStyles();
+  const confirmUndo = useConfirmUndo();
   const busy = useAppStore(isLibraryPending);
   const isRunning = useAppStore(isRunActive);
   const { mutation, status, statusMessage, undoSnapshot, discardedAt } = proposal;
@@ -86,7 +88,7 @@ export function LibraryProposalCard({
               {...ghost}
               icon="undo"
               label="撤销修改"
-              onPress={() => onDecide("discard")}
+              onPress={() => void confirmUndo().then((undoes) => undoes && onDecide("discard"))}
             />
           )}
         </View>

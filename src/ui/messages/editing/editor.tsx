@@ -4,6 +4,7 @@ import { MESSAGE_EDIT_MAX_LENGTH } from "@/domain/conversation/message-edit";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { placeCaret } from "@/ui/kit/forms/place-caret";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { radii, spacing } from "@/ui/theme/design-tokens";
 import { themedStyles } from "@/ui/theme/themed-styles";
 import { useReadingTypography } from "@/ui/theme/use-reading-typography";
@@ -11,6 +12,8 @@ import { canResend } from "./rules";
 
 interface UserMessageEditorProps {
   readonly content: string;
+  /** The prompt as it was sent. */
+  readonly original: string;
   readonly hasAttachments: boolean;
   readonly submitting: boolean;
   readonly onChange: (content: string) => void;
@@ -21,6 +24,7 @@ interface UserMessageEditorProps {
 /** Takes the place of a prompt's bubble while the prompt is edited. */
 export function ConversationUserMessageEditor({
   content,
+  original,
   hasAttachments,
   submitting,
   onChange,
@@ -28,6 +32,7 @@ export function ConversationUserMessageEditor({
   onSubmit,
 }: UserMessageEditorProps) {
   const styles = useStyles();
+  const dropForm = useDropForm();
   const reading = useReadingTypography().composer;
   const field = useRef<TextInput>(null);
   const [end] = useState(content.length);
@@ -48,7 +53,13 @@ export function ConversationUserMessageEditor({
         style={[styles.input, reading]}
       />
       <View style={styles.buttons}>
-        <AppButton compact tone="secondary" label="取消" disabled={submitting} onPress={onCancel} />
+        <AppButton
+          compact
+          tone="secondary"
+          label="取消"
+          disabled={submitting}
+          onPress={() => dropForm(content !== original, onCancel)}
+        />
         <AppButton
           compact
           label="重新发送"

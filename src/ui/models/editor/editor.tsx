@@ -136,7 +136,13 @@ export function ModelEditor({
         <Text role="heading" aria-level={2} style={styles.title}>
           {isNew ? "添加模型" : "编辑模型"}
         </Text>
-        <AppButton compact label="取消" tone="ghost" busy={running === "save"} onPress={onCancel} />
+        <AppButton
+          compact
+          label="取消"
+          tone="ghost"
+          busy={running === "save"}
+          onPress={() => (isChanged ? void askToLeave(onCancel) : onCancel())}
+        />
       </View>
       <ModelIdentityFields
         {...fields}

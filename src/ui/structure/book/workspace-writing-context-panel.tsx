@@ -6,6 +6,7 @@ import {
 } from "@/domain/books/writing-contexts";
 import { currentState, useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { StructureIntro } from "@/ui/structure/intro";
@@ -28,6 +29,7 @@ export function WorkspaceWritingContextPanel({ target }: WorkspaceWritingContext
   const { projectId, workspaceType } = target;
   const label = writingContextLabel(target);
   const { showWarning } = useAppToast();
+  const confirm = useConfirm();
   const { snapshot, pending, change } = useStoredStructure({
     read: () => currentState().loadWorkspaceWritingContext(projectId, workspaceType),
     unreadable: `无法读取${label}。`,
@@ -40,18 +42,27 @@ export function WorkspaceWritingContextPanel({ target }: WorkspaceWritingContext
     showWarning(`${label}过长，当前只显示前 ${BOOK_WRITING_CONTEXT_MAX_CHARACTERS} 个字符。`);
   }, [isTruncated, label, showWarning]);
 
+  const save = async (text: string) => {
+    const dropsRest = {
+      title: "删除没有显示的部分？",
+      message: `原来的${label}超过 ${BOOK_WRITING_CONTEXT_MAX_CHARACTERS} 个字符，这里只显示了开头。保存后只留下这里的内容，其余部分无法找回。`,
+      confirmLabel: "保存并删除其余",
+      destructive: true,
+    };
+    if (isTruncated && !(await confirm(dropsRest))) return;
+    await change(
+      () => currentState().saveWorkspaceWritingContext(projectId, workspaceType, text),
+      `${label}已保存。`,
+    );
+  };
+
   if (snapshot === null) return <StructureLoading text={`正在读取${label}…`} />;
   return (
     <WritingContextEditor
       label={label}
       stored={snapshot.content}
       saving={pending}
-      onSave={(text) =>
-        void change(
-          () => currentState().saveWorkspaceWritingContext(projectId, workspaceType, text),
-          `${label}已保存。`,
-        )
-      }
+      onSave={(text) => void save(text)}
     />
   );
 }

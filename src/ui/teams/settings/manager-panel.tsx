@@ -11,6 +11,7 @@ import {
 } from "@/domain/teams/manager-settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
+import { useConfirm } from "@/ui/kit/modals/confirm-dialog";
 import { useUnsavedText } from "@/ui/kit/modals/unsaved-text";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { TeamHeading } from "./heading";
@@ -39,6 +40,7 @@ export function LibraryManagerSettingsPanel({
 }: LibraryManagerSettingsPanelProps) {
   const styles = useTeamStyles();
   const { showWarning } = useAppToast();
+  const confirm = useConfirm();
   const { settings, pending, reload, save } = useManagerSettings();
   const [edit, setEdit] = useState<Edit | null>(null);
   const [saving, setSaving] = useState(false);
@@ -61,9 +63,16 @@ export function LibraryManagerSettingsPanel({
     setSaving(false);
   }
 
-  function reset(): void {
+  async function reset(): Promise<void> {
+    const isConfirmed = await confirm({
+      title: "恢复默认委派设置？",
+      message: "你写的调用说明会被默认内容替换，不能撤销。",
+      confirmLabel: "替换为默认",
+      destructive: true,
+    });
+    if (!isConfirmed) return;
     const defaults = defaultLibraryManagerSettings();
-    void commit({ ...(settings ?? defaults), [domain]: defaults[domain] });
+    await commit({ ...(settings ?? defaults), [domain]: defaults[domain] });
   }
 
   return (
@@ -109,7 +118,12 @@ export function LibraryManagerSettingsPanel({
           <AppButton label="重试加载委派设置" disabled={pending} onPress={reload} />
         </>
       )}
-      <AppButton label="恢复默认委派设置" tone="secondary" busy={pending} onPress={reset} />
+      <AppButton
+        label="恢复默认委派设置"
+        tone="secondary"
+        busy={pending}
+        onPress={() => void reset()}
+      />
     </View>
   );
 }
