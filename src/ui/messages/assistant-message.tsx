@@ -49,7 +49,7 @@ export function AssistantMessage(props: AssistantMessageProps) {
       )}
       {status === "cancelled" && (
         <Text style={styles.stopped}>
-          {error?.message ?? "已停止生成，部分内容不会进入后续上下文。"}
+          {error?.message ?? "已停止生成，你的要求仍会带入后续对话。"}
         </Text>
       )}
       {status === "error" && (
