@@ -136,7 +136,7 @@ test("a damaged open chat leaves the earlier ones where they are, and its change
   doneValue(await app.state.deleteConversation(lost));
 });
 
-test("so does a library's", async () => {
+test("a library's damaged open chat leaves the earlier ones where they are too", async () => {
   const { app: first, entry } = await startLibraryApp();
   const chats: string[] = [];
   for (const body of ["又一句", "再一句"]) {

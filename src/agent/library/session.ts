@@ -127,11 +127,8 @@ class LibraryRun {
   private async openWebSearch(): Promise<WebSearchSession | undefined> {
     const { webSearchSession: shared, webSearch } = this.services;
     if (shared || !webSearch || !this.spec.webSearchEnabled) return shared;
-    const { prompt = "", attachments, history, contextCompaction } = this.spec;
-    // The history lacks what was summarised or interrupted.
-    const said = contextCompaction?.sourceMessages ?? history;
-    const authorTexts = authorTextsOf(prompt, attachments, said);
     const { signal } = this;
+    const authorTexts = authorTextsOf(this.spec);
     const run = { webSearchEnabled: true, authorTexts, signal } as const;
     return (await webSearch.openRunWebSearch(run)).mainSession;
   }

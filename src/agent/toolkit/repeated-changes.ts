@@ -14,6 +14,10 @@ export function alreadyMade(change: string, advice = ""): string {
 /** The last texts that a run has found in one document and left there, oldest first. */
 export type EarlierTexts = readonly string[];
 
+/** Stands in no text. */
+const TEXT_END = "\uFFFF";
+const SENTENCE_END = new RegExp(`[\\n。！？…${TEXT_END}]`);
+
 /** A model that repeats itself does so soon, and a long chapter takes much memory. */
 const MOST_EARLIER_TEXTS = 40;
 
@@ -33,7 +37,7 @@ export function repeatsAddition(
   const before = replacement.slice(0, at);
   const after = replacement.slice(at + kept.length);
   if (!text.includes(before) || !text.includes(after)) return false;
-  if (wasMadeInTurn(replacement, earlier)) return true;
+  if (wasMadeTwice(replacement, earlier)) return true;
   let from = start;
   let to = end;
   while (before !== "" && text.endsWith(before, from)) from -= before.length;
@@ -48,7 +52,7 @@ export function repeatsAddition(
  * Whether these words have come to stand there twice in the run, and nothing new was written since. What
  * a model adds in turn at one place parts them again each time; a song has a new verse between.
  */
-function wasMadeInTurn(words: string, earlier: EarlierTexts): boolean {
+function wasMadeTwice(words: string, earlier: EarlierTexts): boolean {
   const stood = earlier.map((one) => one.includes(words));
   const made = [...earlier.keys()].filter((at) => stood[at] && stood[at - 1] === false);
   if (made.length < 2) return false;
@@ -57,10 +61,7 @@ function wasMadeInTurn(words: string, earlier: EarlierTexts): boolean {
   return earlier.slice(since).every((one) => sentencesIn(one).every((each) => known.has(each)));
 }
 
-const sentencesIn = (text: string) => text.split(/[\n。！？…\uFFFF]/);
-
-/** Stands in no text. */
-const TEXT_END = "\uFFFF";
+const sentencesIn = (text: string) => text.split(SENTENCE_END);
 
 /** The same for a paragraph at the end. */
 export function repeatsLastParagraph(

@@ -6,7 +6,7 @@ import type {
 } from "@/domain/conversation/attachments/attachments";
 import type { PlatformPromptAttachments } from "@/services/import/prompt-attachments";
 
-/** The first and the last throw their failure, which the composer shows. */
+/** What picks or reads a file throws its failure, which the composer shows. */
 export interface AttachmentActions {
   /** Empty when the author cancels the picker. */
   pickPromptAttachments(kind: AttachmentPickKind): Promise<readonly PromptAttachment[]>;

@@ -5,6 +5,7 @@ import type { AppState, StoreAccess } from "@/application/state";
 import type { AgentStatePort } from "@/domain/agent/state-port";
 import { type AppError, QuillmereError, toAppError } from "@/domain/core/app-error";
 import { mergeChange } from "@/domain/core/text/merge/change";
+import { needsConfirmation } from "@/domain/core/text/merge/collision";
 import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
 import { type DocumentEffect, proposalEffectOn } from "@/domain/proposals/documents";
 import type { AgentProposal, AgentProposalReservation } from "@/domain/proposals/proposal";
@@ -175,8 +176,8 @@ export class ProposalDecisions {
     { beforeContent, finalContent }: AgentProposalDocumentWrite,
   ): boolean {
     const { document } = this.options.store.get();
-    const { collides, replaces } = mergeChange(beforeContent ?? "", finalContent, document);
-    return decision === "retry" ? replaces : collides;
+    const merged = mergeChange(beforeContent ?? "", finalContent, document);
+    return needsConfirmation(merged, decision === "retry");
   }
 
   private async attempt(

@@ -10,9 +10,7 @@ interface SentContext {
   readonly attachments?: readonly PromptAttachment[] | undefined;
 }
 
-export function attachmentNotice(isLeftOut: boolean): string | null {
-  return isLeftOut ? "部分历史附件未进入本轮上下文，需要时请重新添加。" : null;
-}
+export const ATTACHMENTS_LEFT_OUT = "部分历史附件未进入本轮上下文，需要时请重新添加。";
 
 /** A run that shortens its history at its start may leave out attachments with it. */
 export function noticeOfCompaction(
@@ -22,5 +20,5 @@ export function noticeOfCompaction(
   if (phase !== "completed") return {};
   const kept = checkpoint ? messagesFrom(checkpoint, history) : history.slice(2 * omittedTurns);
   const isLeftOut = losesAttachments(history, kept ?? [], attachments);
-  return isLeftOut ? { attachmentContextNotice: attachmentNotice(true) } : {};
+  return isLeftOut ? { attachmentContextNotice: ATTACHMENTS_LEFT_OUT } : {};
 }

@@ -26,7 +26,7 @@ import {
   libraryProposalSettlementCandidates,
   type SettlementCandidates,
 } from "@/domain/proposals/settlements";
-import { attachmentNotice } from "./attachment-notice";
+import { ATTACHMENTS_LEFT_OUT } from "./attachment-notice";
 import type { RunState } from "./state";
 
 /** What the model does not offer is replaced by its defaults when the run's context is built. */
@@ -190,6 +190,6 @@ export function planExchange(
       ],
       updatedAt: createdAt,
     },
-    attachmentContextNotice: attachmentNotice(losesAttachments),
+    attachmentContextNotice: losesAttachments ? ATTACHMENTS_LEFT_OUT : null,
   };
 }

@@ -37,8 +37,8 @@ export function isCompletePrompt({ role, status }: ChatMessage): boolean {
 }
 
 /** A reply that was appended to a document is read there, and is not sent a second time. */
-export function isCompleteReply({ role, status, appendedAt }: ChatMessage): boolean {
-  return role === "assistant" && status === "complete" && appendedAt === undefined;
+export function isCompleteReply(message: ChatMessage): boolean {
+  return isAnswer(message) && message.appendedAt === undefined;
 }
 
 export interface UnfinishedTurns {
@@ -94,6 +94,7 @@ export function withUnfinishedTurns(
   return joined;
 }
 
+/** Whether a run has ended with this reply. */
 export function isAnswer({ role, status }: ChatMessage): boolean {
   return role === "assistant" && status === "complete";
 }

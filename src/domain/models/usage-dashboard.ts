@@ -43,7 +43,7 @@ export interface ModelUsageEntry {
   /** Whether the model is still configured. */
   readonly current: boolean;
   readonly totals: ModelUsageTotals;
-  /** Also before the range. */
+  /** May lie before the range. */
   readonly lastUsedAt?: string;
 }
 

@@ -131,7 +131,7 @@ export const portableBookSchema = v.pipe(
 );
 export type PortableBook = RecordOf<typeof portableBookSchema>;
 
-/** By which two books are told apart that have one id. */
+/** Tells apart two books that have the same id. */
 export function bookCreationTime({ files }: SyncItem): unknown {
   const manifest: unknown = JSON.parse(files["quillmere.json"] ?? "null");
   return isRecord(manifest) ? manifest.createdAt : undefined;

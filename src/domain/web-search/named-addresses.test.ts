@@ -42,5 +42,10 @@ test("the author's texts are what they wrote and attached, and not what the agen
   const said = (role: string, content: string, attachments?: unknown) =>
     ({ role, content, attachments }) as never;
   const history = [said("user", "问", [file("旧附件")]), said("assistant", "答")];
-  expect(authorTextsOf("新问", [file("附件")], history)).toEqual(["新问", "问", "附件", "旧附件"]);
+  expect(authorTextsOf({ prompt: "新问", attachments: [file("附件")], history })).toEqual([
+    "新问",
+    "问",
+    "附件",
+    "旧附件",
+  ]);
 });

@@ -52,13 +52,23 @@ function lowerCase(text: string): string {
   return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 }
 
+interface PromptInConversation {
+  readonly prompt?: string | undefined;
+  readonly attachments?: readonly PromptAttachment[] | undefined;
+  readonly history?: readonly ChatMessage[] | undefined;
+  readonly contextCompaction?: { readonly sourceMessages: readonly ChatMessage[] } | undefined;
+}
+
 /** What the author has written or attached in a conversation, without what its agent has said. */
-export function authorTextsOf(
-  prompt: string,
-  attachments: readonly PromptAttachment[] = [],
-  history: readonly ChatMessage[] = [],
-): readonly string[] {
-  const own = history.filter(({ role }) => role === "user");
+export function authorTextsOf({
+  prompt = "",
+  attachments = [],
+  history = [],
+  contextCompaction,
+}: PromptInConversation): readonly string[] {
+  // The history lacks what was summarised or interrupted.
+  const messages = contextCompaction?.sourceMessages ?? history;
+  const own = messages.filter(({ role }) => role === "user");
   const files = [...attachments, ...own.flatMap((message) => message.attachments ?? [])];
   const contents = files.flatMap((file) => (file.kind === "text" ? [file.content] : []));
   return [prompt, ...own.map(({ content }) => content), ...contents];

@@ -44,6 +44,16 @@ async function breakOffSync(storage: MemorySyncStorage, device: { sync(): Promis
   storage.before = () => {};
 }
 
+/** The second device syncs just as the first one begins to upload. */
+async function syncTogether(storage: MemorySyncStorage, first: SyncDevice, second: SyncDevice) {
+  storage.before = async ({ method }) => {
+    if (method !== "put") return;
+    storage.before = () => {};
+    await second.sync();
+  };
+  await first.sync();
+}
+
 describe("the first sync", () => {
   it("transfers nothing until the author has confirmed its preview", async () => {
     const { storage, b } = await joinedDevices(story);
@@ -156,12 +166,7 @@ describe("changes", () => {
     const { storage, a, b } = await syncedDevices(story);
     a.write(STORY, "1.md", "甲\n二\n三\n");
     b.write(STORY, "1.md", "一\n二\n乙\n");
-    storage.before = async ({ method }) => {
-      if (method !== "put") return;
-      storage.before = () => {};
-      await a.sync();
-    };
-    await b.sync();
+    await syncTogether(storage, b, a);
     expect((await a.sync()).issues).toEqual([]);
     expect(a.read(STORY, "1.md")).toBe("甲\n二\n乙\n");
   });
@@ -316,12 +321,7 @@ describe("a conflict", () => {
     const { storage, a, b } = await syncedDevices(story);
     a.write(STORY, "1.md", "甲写的");
     b.write(STORY, "1.md", "乙写的");
-    storage.before = async ({ method }) => {
-      if (method !== "put") return;
-      storage.before = () => {};
-      await a.sync();
-    };
-    await b.sync();
+    await syncTogether(storage, b, a);
     const fresh = await new SyncDevice("丙", storage).join();
     expect((await fresh.sync()).issues).toMatchObject([{ key: STORY, reason: "conflict" }]);
     expect((await fresh.adopt("remote", STORY)).issues).toEqual([]);
@@ -450,12 +450,7 @@ describe("a deletion", () => {
     await third.sync();
     a.write(STORY, "2.md", null);
     b.write(STORY, "1.md", "乙写的");
-    storage.before = async ({ method }) => {
-      if (method !== "put") return;
-      storage.before = () => {};
-      await a.sync();
-    };
-    await b.sync();
+    await syncTogether(storage, b, a);
     expect((await third.sync()).issues).toMatchObject([{ reason: "delete", paths: ["2.md"] }]);
     expect((await third.adopt("remote", STORY)).issues).toEqual([]);
     expect(third.items.get(STORY)?.files).toEqual({ "quillmere.json": "{}", "1.md": "乙写的" });
@@ -467,12 +462,7 @@ describe("a deletion", () => {
     await third.sync();
     a.items.delete(STORY);
     b.write(STORY, "1.md", "乙写的");
-    storage.before = async ({ method }) => {
-      if (method !== "put") return;
-      storage.before = () => {};
-      await a.sync();
-    };
-    await b.sync();
+    await syncTogether(storage, b, a);
     third.write(STORY, "2.md", "丙的尾声");
     expect((await third.sync()).issues).toMatchObject([{ key: STORY }]);
     expect((await third.adopt("local", STORY)).issues).toEqual([]);

@@ -397,11 +397,10 @@ class SyncRun {
     if (read.issues.length > 0) return this.addIssues(...read.issues);
     for (const { deviceId } of read.damaged) this.damagedDevices.add(deviceId);
     const [damaged] = read.damaged;
-    const isReplaced = adoption?.side === "local" && local !== null;
-    if (damaged && !isReplaced) return this.addIssues(damagedIssue(key, damaged, local));
+    const keepsLocal = adoption?.side === "local" && local !== null;
+    if (damaged && !keepsLocal) return this.addIssues(damagedIssue(key, damaged, local));
 
     // To keep the local version is to turn down every deletion, and nothing else.
-    const keepsLocal = adoption?.side === "local" && local !== null;
     const turnedDown = keepsLocal ? read.candidates.filter(({ item }) => item === null) : [];
     const planned = await planSyncItem({
       key,

@@ -99,7 +99,7 @@ export class ConversationBlobStore {
     }
   }
 
-  /** Takes back that these nodes were created: they may be what an unread session had lost. */
+  /** These nodes no longer count as created here: an unread session may have lost the same ones. */
   share(hashes: Iterable<string>): void {
     for (const hash of hashes) this.created?.delete(hash);
   }

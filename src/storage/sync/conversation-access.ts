@@ -36,7 +36,7 @@ export function createConversationSyncAccess({
   /** Valid while the file's version is unchanged. */
   const known = new LruCache<{ version: string; proposal: AgentProposal }>(PROPOSAL_CACHE_BUDGET);
 
-  /** Null for one that is missing or damaged. A failed read fails, or the session would be sent without it. */
+  /** Null for one that is missing or damaged. A failed read throws, or the session would be sent without it. */
   async function readProposal({ workspaceType, projectId }: ConversationSyncTarget, id: string) {
     const path = projectAgentProposalPath(workspaceType, projectId, id);
     const version = await backend.fileVersion(path);

@@ -73,11 +73,6 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     replace: this.replace.bind(this),
   };
 
-  private keyOfWork({ workspaceType, projectId }: ConversationSyncTarget): Promise<string> {
-    const kind = workspaceType === "long" ? "long-book" : "book";
-    return this.reader.keyOf(projectRootPath(workspaceType, projectId), kind);
-  }
-
   private readonly validator = new SyncProjectValidator();
   private readonly reader: SyncProjectReader;
   private readonly intent: SyncWriteIntent;
@@ -187,6 +182,11 @@ export class MobileSyncWorkspace implements SyncWorkspace {
     const state = await this.options.conversationState.read().catch(nullIfDamaged);
     const session = state?.books[await this.keyOfWork(work)]?.sessions[sessionId];
     return session?.confirmed.native === "live";
+  }
+
+  private keyOfWork({ workspaceType, projectId }: ConversationSyncTarget): Promise<string> {
+    const kind = workspaceType === "long" ? "long-book" : "book";
+    return this.reader.keyOf(projectRootPath(workspaceType, projectId), kind);
   }
 
   /** Null for a work that is not on this device, or not in the folder that its id names. */

@@ -3,7 +3,7 @@ import { isRunActive } from "@/application/busy-flags";
 import type { WebSearchSettingsView } from "@/domain/web-search/settings";
 import { useAppStore } from "@/ui/app-store";
 import { AppButton } from "@/ui/kit/controls/app-button";
-import { useConfirmDrop } from "@/ui/kit/modals/use-ask-to-leave";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { useAppToast } from "@/ui/kit/toasts/app-toast";
 import { useExclusiveTask } from "@/ui/models/use-exclusive-task";
 import { useLeaveGuard } from "@/ui/settings/creation-defaults/use-leave-guard";
@@ -30,9 +30,9 @@ export function WebSearchForm({ view }: { readonly view: WebSearchSettingsView }
   const draft = draftOf(view, edits);
   const { providerId, typedKey, dirty } = draft;
   const isRunning = useAppStore(isRunActive);
-  const confirmDrop = useConfirmDrop();
+  const dropForm = useDropForm();
   const allowLeave = useLeaveGuard(dirty, useGoBack("/settings"), (leave) => {
-    if (saving === null) void confirmDrop().then((drops) => drops && allowLeave(leave));
+    if (saving === null) dropForm(true, () => allowLeave(leave));
   });
   const edit = (changed: WebSearchEdits) => setEdits((before) => ({ ...before, ...changed }));
   const reset = () => setEdits({});

@@ -1,5 +1,7 @@
 // Failures are told apart by their text: the transport's own, or the body of a provider's refusal.
+import { anyOf } from "@/agent/transport/http/any-of";
 import {
+  EMPTY_BALANCE,
   IMAGES_UNSUPPORTED,
   MODEL_NOT_FOUND,
   MODERATED,
@@ -15,22 +17,19 @@ import type { HttpFetch } from "@/platform/platform";
 /** The reason for trying a failed reply again, or nothing when that would be of no use. */
 export type FailureClassifier = (message: AssistantMessage) => string | undefined;
 
-const NON_RETRYABLE_LIMIT_PATTERNS = anyOf([
+const NON_RETRYABLE_LIMIT_PATTERNS = anyOf(
   "GoUsageLimitError",
   "FreeUsageLimitError",
   "Monthly usage limit reached",
   "available balance",
-  "insufficient_quota",
+  EMPTY_BALANCE,
   "out of budget",
   "quota exceeded",
   "billing",
-  // Some providers report an empty balance as HTTP 429, with nothing but these words.
-  "insufficient.?balance",
-  "余额不足",
-]);
+);
 
 /** The same request would be refused again, whatever the status. */
-const BLOCKED_PATTERNS = anyOf([
+const BLOCKED_PATTERNS = anyOf(
   MODERATED,
   "content_policy_violation",
   "upstream_context_unknown",
@@ -39,9 +38,9 @@ const BLOCKED_PATTERNS = anyOf([
   TOOLS_UNSUPPORTED,
   IMAGES_UNSUPPORTED,
   REGION_UNSUPPORTED,
-]);
+);
 
-const RETRYABLE_FAILURE_PATTERNS = anyOf([
+const RETRYABLE_FAILURE_PATTERNS = anyOf(
   "overloaded",
   "rate.?limit",
   "too many requests",
@@ -93,7 +92,7 @@ const RETRYABLE_FAILURE_PATTERNS = anyOf([
   "malformed_function_call",
   // From `createDiagnosticFetch`.
   "quillmere fetch (?:remote|loopback|cleartext)",
-]);
+);
 
 const UPSTREAM_TIMEOUT = /upstream_(?:startup_)?timeout/;
 
@@ -139,8 +138,4 @@ export function isNonRetryableProviderLimit(text: string): boolean {
 /** The official site has waited for its sources, and has tried each of them itself. */
 export function isUpstreamTimeout({ errorMessage = "" }: AssistantMessage): boolean {
   return UPSTREAM_TIMEOUT.test(errorMessage);
-}
-
-function anyOf(patterns: readonly string[]): RegExp {
-  return new RegExp(patterns.join("|"), "i");
 }

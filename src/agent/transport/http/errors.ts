@@ -1,4 +1,5 @@
 import type { HttpResponse } from "@/platform/platform";
+import { anyOf } from "./any-of";
 import {
   EMPTY_BALANCE,
   failureTexts,
@@ -191,8 +192,4 @@ function errorCode(error: JsonRecord, status: number | undefined): string {
 function refusalCode(message: string): string | undefined {
   if (UNKNOWN_MODEL.test(message)) return MODEL_NOT_FOUND;
   return TOO_MANY_TOKENS.test(message) && !UNSUPPORTED.test(message) ? TOKEN_LIMIT : undefined;
-}
-
-function anyOf(...patterns: readonly string[]): RegExp {
-  return new RegExp(patterns.join("|"), "i");
 }

@@ -85,12 +85,7 @@ async function loadInputs(
     prompt: await attachmentUserMessage(userMessage, attachments, images),
     webSearch: await webSearch.openRunWebSearch({
       ...spec,
-      // The history lacks what was summarised or interrupted.
-      authorTexts: authorTextsOf(
-        spec.prompt,
-        attachments,
-        contextCompaction?.sourceMessages ?? history,
-      ),
+      authorTexts: authorTextsOf(spec),
       signal,
     }),
   };

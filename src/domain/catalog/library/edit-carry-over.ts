@@ -1,6 +1,7 @@
 import { LIBRARY_AGENT_ENTRY_MAX_CHARACTERS } from "@/domain/catalog/agent/limits";
 import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-revision";
 import { mergeChange, mergeTyping } from "@/domain/core/text/merge/change";
+import { NO_COLLISION, needsConfirmation } from "@/domain/core/text/merge/collision";
 import { emptiesLibraryText } from "./emptied-text";
 import { type LibraryEditMutation, renamesEntry } from "./mutation";
 import type { LibraryProposal } from "./proposal";
@@ -38,14 +39,14 @@ export function carryOverLibraryEdit(
       ...(renames && { baseTitle: current.title }),
     },
   };
-  // Whoever confirms a conflict has seen its card, and sees another only where words would be lost.
   const isConfirmed = status === "conflict";
   if (renames && !isConfirmed && wasRenamed(mutation, current.title)) {
     const conflict = `条目后来改名为“${current.title}”。重新确认后，标题会改为“${mutation.title}”。`;
     return { ...carriedOver, conflict };
   }
-  const collides = isConfirmed ? merged.losesWords : merged.collides;
-  return collides ? { ...carriedOver, conflict: COLLISION } : carriedOver;
+  return needsConfirmation(merged, isConfirmed)
+    ? { ...carriedOver, conflict: COLLISION }
+    : carriedOver;
 }
 
 function wasRenamed(mutation: LibraryEditMutation, title: string): boolean {
@@ -54,15 +55,14 @@ function wasRenamed(mutation: LibraryEditMutation, title: string): boolean {
 }
 
 function mergeEdit(before: string, after: string, current: string, precedes: boolean) {
-  if (current === before) return { text: after, collides: false, losesWords: false };
+  if (current === before) return { text: after, ...NO_COLLISION };
   const merged = mergeChange(before, after, current);
   // A clear takes all that is there now, and nothing else may end as one.
   if (emptiesLibraryText(before, after) || emptiesLibraryText(current, merged.text)) {
-    return { text: after, collides: true, losesWords: true };
+    return { text: after, collides: true, replaces: true };
   }
-  const losesWords = mergeTyping(before, after, current) !== merged.text;
   const behind = mergeTyping(before, current, after);
   const differsInOrder = behind.length === merged.text.length;
   const text = !precedes && differsInOrder ? behind : merged.text;
-  return { text, collides: merged.collides, losesWords };
+  return { ...merged, text };
 }

@@ -31,7 +31,7 @@ export function earlierChange(
         isActiveProposalStatus(one.status) &&
         [...lanesOf(one)].some((lane) => lanes.has(lane)),
     )
-    .sort((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt));
+    .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1));
   let work = storedWork(stored);
   return earlier.find((one) => {
     work = withProposal(work, one) ?? work;

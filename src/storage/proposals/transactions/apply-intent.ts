@@ -1,7 +1,7 @@
 import { agentTargetLane } from "@/domain/agent/targets";
 import { parse } from "@/domain/core/schema";
 import { serializeJson } from "@/domain/core/text/json-text";
-import { anyCollision, type Collision } from "@/domain/core/text/merge/collision";
+import { anyCollision, needsConfirmation } from "@/domain/core/text/merge/collision";
 import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { bookFilePlan, longFilePlan } from "@/domain/proposals/applying/file-plan";
 import {
@@ -95,7 +95,9 @@ async function bookWorkspacePlan(
   const files = await currentFiles(options, proposal, bookFilePlan(structure));
   const batch = { ...values.batch, documentWrites: files.documentWrites };
   const current = withCurrentTexts({ ...proposal, bookOperationBatch: batch }, files);
-  if (mustAsk([values, files], confirmed)) throw new ProposalOutdatedError(current);
+  if (needsConfirmation(anyCollision([values, files]), confirmed)) {
+    throw new ProposalOutdatedError(current);
+  }
 
   const text = serializeJson(batch.resultManifest);
   const manifestWrite = await replacingWrite(options, proposal, PROJECT_MANIFEST_FILE, text);
@@ -104,12 +106,6 @@ async function bookWorkspacePlan(
     fileWrites: [...files.fileWrites, manifestWrite],
     fileDeletes: files.fileDeletes,
   };
-}
-
-/** Once the author has confirmed a collision, what was typed on beside the change is none. */
-function mustAsk(collisions: readonly Collision[], confirmed: boolean): boolean {
-  const { collides, replaces } = anyCollision(collisions);
-  return confirmed ? replaces : collides;
 }
 
 async function longWorkspacePlan(
@@ -125,7 +121,7 @@ async function longWorkspacePlan(
   const values = mergeNewerLongValues(stored, structure);
   const files = await currentFiles(options, proposal, longFilePlan(structure));
   const batch = withLongDocumentWrites(values.batch, files.documentWrites);
-  const isOutdated = mustAsk([values, files], confirmed);
+  const isOutdated = needsConfirmation(anyCollision([values, files]), confirmed);
   // A proposal that waits on needs the neighbours by which a later acceptance finds its place.
   const neighbours = isOutdated
     ? longOrderContext(batch.baseIndex, batch.resultIndex, 0)

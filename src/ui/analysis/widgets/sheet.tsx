@@ -6,7 +6,7 @@ import { IconButton } from "@/ui/kit/controls/icon-button";
 import { ScreenHeader } from "@/ui/kit/controls/screen-header";
 import { KeyboardAvoidingContainer } from "@/ui/kit/keyboard/avoiding-container";
 import { DoubleTapGuard } from "@/ui/kit/modals/double-tap-guard";
-import { useConfirmDrop } from "@/ui/kit/modals/use-ask-to-leave";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { ModalWindow } from "@/ui/kit/modals/window";
 
 interface AnalysisSheetProps {
@@ -42,12 +42,12 @@ export function AnalysisSheet({
     paddingBottom: bottom,
     paddingLeft: left,
   };
-  const confirmDrop = useConfirmDrop();
-  const close = async () => {
-    if (!closeDisabled && (!unsaved || (await confirmDrop()))) onClose();
+  const dropForm = useDropForm();
+  const close = () => {
+    if (!closeDisabled) dropForm(unsaved, onClose);
   };
   return (
-    <ModalWindow label={title} animation="slide" onClose={() => void close()}>
+    <ModalWindow label={title} animation="slide" onClose={close}>
       <View style={[styles.screen, safeArea]}>
         <KeyboardAvoidingContainer style={styles.fill}>
           <ScreenHeader
@@ -59,7 +59,7 @@ export function AnalysisSheet({
                 icon="close"
                 accessibilityLabel={`关闭${title}`}
                 disabled={closeDisabled}
-                onPress={() => void close()}
+                onPress={close}
               />
             }
           />

@@ -28,7 +28,7 @@ export function useDropForm(): (isTyped: boolean, drop: () => void) => void {
   };
 }
 
-export function useConfirmDrop(): () => Promise<boolean> {
+function useConfirmDrop(): () => Promise<boolean> {
   const confirm = useConfirm();
   return () =>
     confirm({

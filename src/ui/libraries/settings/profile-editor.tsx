@@ -5,7 +5,7 @@ import type { LibraryAgentProfile } from "@/domain/catalog/agent/settings";
 import { AppButton } from "@/ui/kit/controls/app-button";
 import { SegmentedControl } from "@/ui/kit/controls/segmented-control";
 import { FormTextInput } from "@/ui/kit/forms/text-input";
-import { useConfirmDrop } from "@/ui/kit/modals/use-ask-to-leave";
+import { useDropForm } from "@/ui/kit/modals/use-ask-to-leave";
 import { LIBRARY_WORDS } from "@/ui/libraries/choices";
 import { useLeaveGuard } from "@/ui/settings/creation-defaults/use-leave-guard";
 import { useGoBack } from "@/ui/settings/screen";
@@ -47,10 +47,10 @@ export function LibraryAgentProfileEditor({
   const { domain } = stored;
   const isChanged = !sameProfile(draft, stored);
   const [isDelegationChanged, setDelegationChanged] = useState(false);
-  const confirmDrop = useConfirmDrop();
+  const dropForm = useDropForm();
   const isUnsaved = isChanged || isDelegationChanged;
   const allowLeave = useLeaveGuard(isUnsaved, useGoBack("/settings"), (leave) => {
-    void confirmDrop().then((drops) => drops && allowLeave(leave));
+    dropForm(true, () => allowLeave(leave));
   });
 
   return (

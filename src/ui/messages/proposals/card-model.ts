@@ -34,7 +34,7 @@ export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly summary: string;
   readonly impactLines: readonly string[];
   /** The impact begins with texts that would go too, so the author sees it without a tap. */
-  readonly losesTexts?: boolean;
+  readonly losesTexts: boolean;
   readonly documentPreviews: readonly AgentProposalDocumentPreview[];
   /** The documents of a new chapter that start blank, or with only their title. */
   readonly initializedDocumentLabels: readonly string[];

@@ -83,7 +83,7 @@ export function AgentProposalCard({
         previews={model.documentPreviews}
         initializedDocumentLabels={model.initializedDocumentLabels}
         embedded={embedded}
-        startsOpen={model.losesTexts === true && agentProposalShowsReviewDetails(model.status)}
+        startsOpen={model.losesTexts && agentProposalShowsReviewDetails(model.status)}
       >
         {agentProposalShowsReviewDetails(model.status) && <ReviewDetails model={model} />}
       </AgentProposalPreviews>

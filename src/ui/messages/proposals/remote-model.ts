@@ -26,6 +26,7 @@ export function remoteProposalCardModel(
     targetLabel: label,
     summary,
     impactLines: additions + deletions > 0 ? [`变更 +${additions} −${deletions}`] : [],
+    losesTexts: false,
     documentPreviews: [],
     initializedDocumentLabels: [],
   };

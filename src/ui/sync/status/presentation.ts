@@ -2,6 +2,7 @@ import { grouped } from "@/domain/core/lists/grouped";
 import { isWorkKey } from "@/domain/sync/item";
 import { asksForSide, type SyncIssue } from "@/domain/sync/metadata";
 import type { SyncStatus } from "@/domain/sync/status";
+import { quotedTitle } from "@/ui/kit/quoted-title";
 
 type StatusItems = SyncStatus["items"];
 
@@ -76,7 +77,7 @@ function headline(status: SyncStatus, { uploads, downloads, both, problems }: Sy
 function deletions(items: StatusItems): readonly string[] {
   const namesOf = (side: "local" | "remote") => {
     const titles = items.flatMap(({ title, deletedOn }) =>
-      deletedOn === side ? `“${title}”` : [],
+      deletedOn === side ? quotedTitle(title) : [],
     );
     return titles.length > 3
       ? `${titles.slice(0, 3).join("")}等 ${titles.length} 项`
@@ -96,7 +97,7 @@ function obstacles({ uploads, problems }: SyncChanges): readonly string[] {
   const causes = [...grouped(stuck, ({ message }) => message)].map(
     ([message, [first, ...more]]) => {
       const others = more.length > 0 ? `等 ${more.length + 1} 项` : "";
-      return `“${first?.title}”${others}：${message}`;
+      return `${quotedTitle(first?.title ?? "")}${others}：${message}`;
     },
   );
   const waiting = new Set(uploads.map(({ key }) => key));

@@ -8,6 +8,14 @@ export interface Collision {
 
 export const NO_COLLISION: Collision = { collides: false, replaces: false };
 
+/** Once the author has confirmed a collision, what was typed on beside the change asks nothing again. */
+export function needsConfirmation(
+  { collides, replaces }: Collision,
+  wasConfirmed: boolean,
+): boolean {
+  return wasConfirmed ? replaces : collides;
+}
+
 export function anyCollision(collisions: readonly Collision[]): Collision {
   return {
     collides: collisions.some(({ collides }) => collides),

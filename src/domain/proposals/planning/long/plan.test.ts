@@ -116,7 +116,7 @@ describe("a create", () => {
     ],
     [
       longCreate("continuity_world_reveals", "chapter_x", { chapter_card_id: "chapter_1" }),
-      "已提交账本",
+      "已写入连续性账本",
     ],
     [longCreate("story_event", "event_x", { title: "题", arc_ids: ["arc_9"] }), "arcIds"],
     [

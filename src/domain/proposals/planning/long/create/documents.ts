@@ -117,7 +117,7 @@ function uncommittedChapter({ index, meta, activeChapterId }: CreateRequest): Lo
   const chapter = findChapterFiles(index, chapterId);
   if (!chapter) throw new Error("章节不存在，不能创建连续性文件。");
   if (chapter.commitId !== null) {
-    throw new Error(`章节已提交账本，不能创建连续性文件。${HOW_TO_RECORD_AGAIN}`);
+    throw new Error(`本章已写入连续性账本，不能创建连续性文件。${HOW_TO_RECORD_AGAIN}`);
   }
   return chapter;
 }
