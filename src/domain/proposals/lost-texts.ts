@@ -1,7 +1,9 @@
+import { revisionForContent, sameAgentRevision } from "@/domain/agent/revisions";
 import { byId } from "@/domain/core/lists/by-id";
 import { firstTitles } from "@/domain/novels/changes/chapter-order";
 import { placesOfChapterFiles } from "@/domain/novels/chapters";
 import { orderedLongChapters } from "@/domain/novels/reading-order";
+import { headingText } from "@/domain/templates/project-template";
 import { removedTextLane } from "./applying/removed-texts";
 import { longProposalIndexViews } from "./batches/durable-batch";
 import { operationTargets } from "./changes";
@@ -14,7 +16,7 @@ export function lostTextNotes(proposal: AgentProposal): readonly string[] {
   const { base, result } = longProposalIndexViews(batch);
   const ownTargets = new Set(operations.map((operation) => operationTargets(operation)[0]?.id));
   const places = placesOfChapterFiles(base.chapters);
-  const removedTexts = new Set(baseRevisions.map(({ targetLane }) => targetLane));
+  const removedTexts = new Map(baseRevisions.map((entry) => [entry.targetLane, entry.revision]));
 
   const chapters = orderedLongChapters(base).filter(
     ({ id }) =>
@@ -22,9 +24,11 @@ export function lostTextNotes(proposal: AgentProposal): readonly string[] {
       !ownTargets.has(id) &&
       base.chapters[places.get(id) ?? -1]?.bodyStatus === "written",
   );
-  const storyPlots = base.plot.storyPlots.filter(
-    ({ id, file }) => !ownTargets.has(id) && removedTexts.has(removedTextLane(file)),
-  );
+  const storyPlots = base.plot.storyPlots.filter(({ id, title, file }) => {
+    const text = removedTexts.get(removedTextLane(file));
+    const blank = revisionForContent(headingText(title)); // as a new novel has it
+    return !ownTargets.has(id) && text !== undefined && !sameAgentRevision(text, blank);
+  });
   return [
     ...(chapters.length > 0
       ? [`其中 ${chapters.length} 章的正文会一并删除：${firstTitles(chapters)}。`]

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { composeProposals } from "@/application/compose-proposals";
 import { deleteConversationSession } from "@/domain/conversation/sessions";
+import { LONG_WORKSPACE_INDEX_PATH } from "@/domain/novels/files/long-files";
 import { chapterTarget, objectTarget } from "@/domain/proposals/planning/long/targets";
 import type { AgentProposal } from "@/domain/proposals/proposal";
+import { projectFilePath } from "@/storage/files/layout/project-paths";
 import {
   agentRunOn,
   deleting,
@@ -16,6 +18,13 @@ const VOLUME = smallNovel().plot.volumes.at(-1)?.id ?? "";
 const ARC = smallNovel().plot.arcs[0]?.id ?? "";
 const CATEGORY = smallNovel().worldbuilding.find(({ format }) => format === "list")?.id ?? "";
 const TYPE = smallNovel().characterTypes[0]?.id ?? "";
+
+/** The applied record of a chapter, which is written first. */
+async function recorded(run: Awaited<ReturnType<typeof novelRun>>, id: string) {
+  await run.approve(await run.rewrite(chapterTarget(id, "body"), `${id} 的正文。`));
+  const record = { tool: "propose_continuity_commit", chapterIds: [id], summary: "归档" } as const;
+  return run.approve(await run.stage({ ...record, foreshadowingDecisions: [] }));
+}
 
 const withoutTimes = (value: unknown) => JSON.stringify(value).replace(/"updatedAt":"[^"]+"/g, "");
 
@@ -71,17 +80,9 @@ test("an undo keeps what was changed around its object", async () => {
 test("what a later record rests on is undone after that record, and says so", async () => {
   const run = await novelRun();
   const deletion = await run.approve(await run.stage(deleting(objectTarget("arc", "arc_1"))));
-  await run.approve(await run.rewrite(chapterTarget("chapter_7", "body"), "他走了。"));
   const handoff = chapterTarget("chapter_7", "handoff");
   const written = await run.approve(await run.rewrite(handoff, "从渡口开始。"));
-  const record = await run.approve(
-    await run.stage({
-      tool: "propose_continuity_commit",
-      chapterIds: ["chapter_7"],
-      summary: "归档",
-      foreshadowingDecisions: [],
-    }),
-  );
+  const record = await recorded(run, "chapter_7");
   for (const earlier of [written, deletion]) {
     await expect(run.undo(earlier)).rejects.toThrow("要先撤销那次记录");
   }
@@ -89,6 +90,36 @@ test("what a later record rests on is undone after that record, and says so", as
   await run.undo(correction); // newer than the record
   expect(await run.text(handoff)).toBe("从渡口开始。");
   for (const proposal of [record, written, deletion]) await run.undo(proposal);
+  expect((await run.index()).ledger).toEqual(smallNovel().ledger);
+});
+
+test("records are undone in any order, also after a sync has numbered them anew", async () => {
+  const novel = smallNovel([[1]]);
+  const run = await novelRun(novel);
+  const records = [await recorded(run, "chapter_2"), await recorded(run, "chapter_3")];
+  const { backend } = run.storage.files;
+  const files = (await run.index()).ledger.commits.map(({ recordFile }) => recordFile.path);
+  for (const file of [LONG_WORKSPACE_INDEX_PATH, ...files]) {
+    const path = projectFilePath("long", novel.bookId, file);
+    const text = await backend.read(path);
+    await backend.write(path, text.replace(/"sequence": ?3/, '"sequence":7'));
+  }
+
+  for (const record of records) await run.undo(record);
+  expect((await run.index()).ledger).toEqual(novel.ledger);
+});
+
+test("what a deletion took from the ledger comes back beside later undos", async () => {
+  const run = await novelRun();
+  const deletion = await run.approve(await run.stage(deleting(objectTarget("arc", "arc_1"))));
+  const handoff = chapterTarget("chapter_4", "character_state");
+  const written = await run.approve(await run.rewrite(handoff, "他还在山上。"));
+  await run.undo(deletion);
+  await run.undo(written); // the record that came back is no later one
+
+  const [sixth, seventh] = [await recorded(run, "chapter_6"), await recorded(run, "chapter_7")];
+  const event = await run.approve(await run.stage(deleting(objectTarget("event", "event_7"))));
+  for (const proposal of [sixth, event, seventh]) await run.undo(proposal);
   expect((await run.index()).ledger).toEqual(smallNovel().ledger);
 });
 

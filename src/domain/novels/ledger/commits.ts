@@ -20,7 +20,7 @@ import { EMPTY_LONG_CONTINUITY_PROJECTION, LongContinuityProjectionSchema } from
 
 /** What an agent tells the author when a recorded chapter is in the way. */
 export const HOW_TO_RECORD_AGAIN =
-  "确需重新登记时，请用户先在保存那次连续性记录的卡片上点“撤销修改”（有多次时从最新的一次开始），再补改文件并重新登记。";
+  "确需重新登记时，请用户先在保存那次连续性记录的卡片上点“撤销修改”，再补改文件并重新登记。";
 
 const MOST_ENTRIES = 100_000;
 const chapterIdsSchema = v.pipe(v.array(LongChapterCardIdSchema), v.maxLength(MOST_ENTRIES));

@@ -3,13 +3,13 @@ import {
   tidyLongDeletedReferences,
 } from "@/domain/novels/changes/chapter-deletion";
 import { continuityFilesOf } from "@/domain/novels/chapters";
-import { isLongChapterContinuityReadOnly } from "@/domain/novels/documents";
-import { longLedgerCommitChapterIds } from "@/domain/novels/ledger/commits";
-import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
 import {
-  type DurableLongOperationBatch,
-  longProposalIndexViews,
-} from "@/domain/proposals/batches/durable-batch";
+  longLedgerCommitChapterIds,
+  longLedgerCommitCheckpointChapterId,
+} from "@/domain/novels/ledger/commits";
+import type { LongWorkspaceIndex } from "@/domain/novels/long-index";
+import { orderedLongChapters } from "@/domain/novels/reading-order";
+import type { DurableLongOperationBatch } from "@/domain/proposals/batches/durable-batch";
 import { revertedLongIndex } from "./revert-index";
 
 /** Whether a change can be taken back once the ledger commits that came after it are. */
@@ -18,8 +18,8 @@ export function waitsForLaterRecords(
   index: LongWorkspaceIndex,
   time: string,
 ): boolean {
-  const { commits, projection } = index.ledger;
-  const later = commits.filter(({ committedAt }) => committedAt > batch.resultIndexRevision);
+  const { projection } = index.ledger;
+  const later = laterCommits(batch, index);
   if (later.length === 0) return false;
   const chapterIds = new Set(later.flatMap(longLedgerCommitChapterIds));
   const earlier = invalidateLongCommits(index, chapterIds, new Set(), { get: () => projection });
@@ -28,20 +28,25 @@ export function waitsForLaterRecords(
   );
 }
 
-/**
- * Whether one of these files belongs to a chapter that was recorded after the change that wrote it, or
- * that a later record has sealed.
- */
+/** Whether one of these files belongs to a chapter that a later commit has recorded or sealed. */
 export function areRecordedSince(
   batch: DurableLongOperationBatch,
   index: LongWorkspaceIndex,
   paths: ReadonlySet<string>,
 ): boolean {
-  const then = longProposalIndexViews(batch).result.chapters;
-  return index.chapters.some((chapter) => {
-    if (chapter.commitId === null) return false;
-    if (!continuityFilesOf(chapter).some(({ path }) => paths.has(path))) return false;
-    const former = then.find(({ chapterCardId }) => chapterCardId === chapter.chapterCardId);
-    return former?.commitId !== chapter.commitId || isLongChapterContinuityReadOnly(index, chapter);
-  });
+  const checkpoints = new Set(laterCommits(batch, index).map(longLedgerCommitCheckpointChapterId));
+  const inOrder = orderedLongChapters(index).map(({ id }) => id);
+  const last = inOrder.findLastIndex((id) => checkpoints.has(id));
+  const passed = new Set(inOrder.slice(0, last + 1));
+  return index.chapters.some(
+    (chapter) =>
+      chapter.commitId !== null &&
+      passed.has(chapter.chapterCardId) &&
+      continuityFilesOf(chapter).some(({ path }) => paths.has(path)),
+  );
+}
+
+/** Compared with the time of planning: the author may have accepted the change after the commit's. */
+function laterCommits({ createdAt }: DurableLongOperationBatch, { ledger }: LongWorkspaceIndex) {
+  return ledger.commits.filter(({ committedAt }) => committedAt > createdAt);
 }

@@ -19,7 +19,7 @@ export function removedTextLane({ id }: WorkFile): string {
 }
 
 /** The other files are ledger records, which only the app writes. */
-export function isTextFile({ path }: WorkFile): boolean {
+export function isTextFile({ path }: Pick<WorkFile, "path">): boolean {
   return path.endsWith(".md");
 }
 

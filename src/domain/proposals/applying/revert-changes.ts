@@ -1,5 +1,5 @@
 import { isRecord } from "@/domain/core/is-record";
-import { type Schema, safeParse } from "@/domain/core/schema";
+import type { ParseResult } from "@/domain/core/schema";
 import { ORDER_RULES } from "@/domain/proposals/planning/merge/entity-order";
 import { DERIVED_FIELDS, equalBusinessValue } from "@/domain/proposals/planning/merge/equality";
 import {
@@ -15,15 +15,14 @@ export type UndoObstacle = "changed" | "needed";
  * didn't touch may differ: other proposals and their undos, and the times that the app writes.
  */
 export function revertedStructure<T extends object>(
-  schema: Schema<T>,
+  check: (reverted: unknown) => ParseResult<T>,
   { before, after }: { readonly before: unknown; readonly after: unknown },
   current: T,
   time: string,
 ): T | UndoObstacle {
   if (!stillHolds(before, after, current)) return "changed";
   try {
-    const reverted = applyProposalSnapshotChanges(after, before, current, time);
-    const checked = safeParse(schema, reverted);
+    const checked = check(applyProposalSnapshotChanges(after, before, current, time));
     return checked.success ? checked.output : "needed";
   } catch (failure) {
     if (failure instanceof ProposalTargetChangedError) return "changed";
@@ -32,12 +31,13 @@ export function revertedStructure<T extends object>(
 }
 
 /**
- * Orders shift whenever a neighbour comes or goes; the merge checks what was really moved. And whether a
- * plot stage is shown says nothing of its text.
+ * Orders shift whenever a neighbour comes or goes; the merge checks what was really moved. Whether a
+ * plot stage is shown says nothing of its text, and how far the ledger reaches is worked out again.
  */
 const SHIFTING_FIELDS: ReadonlySet<string> = new Set([
   ...DERIVED_FIELDS,
   "enabled",
+  "committedThroughChapterId",
   ...[...ORDER_RULES.values()].map(({ order }) => order),
 ]);
 

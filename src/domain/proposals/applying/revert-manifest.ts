@@ -1,4 +1,5 @@
 import { type BookProjectManifest, bookProjectManifestSchema } from "@/domain/books/manifest";
+import { safeParse } from "@/domain/core/schema";
 import type { BookWorkspaceOperationBatch } from "@/domain/proposals/book-batch";
 import { revertedStructure, type UndoObstacle } from "./revert-changes";
 
@@ -8,8 +9,8 @@ export function revertedBookManifest(
   current: BookProjectManifest,
   updatedAt: string,
 ): BookProjectManifest | UndoObstacle {
-  const changes = { before, after };
-  const reverted = revertedStructure(bookProjectManifestSchema, changes, current, updatedAt);
+  const check = (manifest: unknown) => safeParse(bookProjectManifestSchema, manifest);
+  const reverted = revertedStructure(check, { before, after }, current, updatedAt);
   if (typeof reverted === "string") return reverted;
   return { ...reverted, revision: current.revision + 1, updatedAt };
 }

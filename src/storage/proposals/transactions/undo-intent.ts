@@ -4,12 +4,14 @@ import { serializeJson } from "@/domain/core/text/json-text";
 import { nextLongRevision } from "@/domain/novels/changes/structure-plan";
 import { areRecordedSince, waitsForLaterRecords } from "@/domain/proposals/applying/later-records";
 import { strandedProposal } from "@/domain/proposals/applying/missing-creation";
+import { isTextFile } from "@/domain/proposals/applying/removed-texts";
 import type { UndoObstacle } from "@/domain/proposals/applying/revert-changes";
 import { revertedLongIndex } from "@/domain/proposals/applying/revert-index";
 import { revertedBookManifest } from "@/domain/proposals/applying/revert-manifest";
-import type { ProposalUndoSnapshot } from "@/domain/proposals/intent";
+import type { IntentFileDelete, ProposalUndoSnapshot } from "@/domain/proposals/intent";
 import { type AgentProposal, agentProposalSchema } from "@/domain/proposals/proposal";
 import { PROJECT_MANIFEST_FILE } from "@/storage/files/layout/project-paths";
+import { mapConcurrently } from "@/storage/files/map-concurrently";
 import { ProposalNeededError } from "@/storage/proposals/errors";
 import {
   type FileChanges,
@@ -73,7 +75,7 @@ async function restoreBook(
 async function restoreNovel(
   options: IntentBuilderOptions,
   applied: AgentProposal,
-  { indexPath, fileWrites, fileDeletes }: ProposalUndoSnapshot,
+  { indexPath, fileWrites, ...snapshot }: ProposalUndoSnapshot,
   now: string,
   waiting: readonly AgentProposal[],
 ): Promise<FileChanges> {
@@ -82,6 +84,7 @@ async function restoreNovel(
   const documents = fileWrites.filter(
     ({ path }) => path !== indexPath && path !== PROJECT_MANIFEST_FILE,
   );
+  const fileDeletes = await withTodaysRecords(options, applied, snapshot.fileDeletes);
   await assertUnchanged(options, applied, { fileWrites: documents, fileDeletes });
   const { manifest, index } = await options.novels.load(applied.projectId);
   const time = nextLongRevision(index.updatedAt, now);
@@ -101,6 +104,18 @@ async function restoreNovel(
     fileDeletes,
     writtenNovel: records.writtenNovel,
   };
+}
+
+/** A sync may have numbered a ledger record anew. Only the app writes them, so each goes as it is. */
+function withTodaysRecords(
+  { revisions }: IntentBuilderOptions,
+  work: Work,
+  fileDeletes: readonly IntentFileDelete[],
+): Promise<readonly IntentFileDelete[]> {
+  return mapConcurrently(fileDeletes, async (file) => {
+    const stored = isTextFile(file) ? null : await revisions.ofFile(work, file.path);
+    return stored ? { ...file, expectedContentRevision: stored } : file;
+  });
 }
 
 async function assertUnchanged(

@@ -80,8 +80,10 @@ test("a delete names first the written texts that go with it, and none that stay
       ? chapter
       : { ...chapter, bodyStatus: "written" as const },
   );
-  const linesOf = async (target: Parameters<typeof deleting>[0]) => {
+  const linesOf = async (target: Parameters<typeof deleting>[0], storyPlot = "旧事") => {
     const run = await novelRun({ ...novel, chapters });
+    const plot = openedDocument(await run.index(), "file_storyplot_1:body");
+    await run.storage.documents.save(plot, storyPlot);
     return modelOf(await run.stage(deleting(target))).impactLines;
   };
   const arc = await linesOf(objectTarget("arc", "arc_1"));
@@ -90,6 +92,8 @@ test("a delete names first the written texts that go with it, and none that stay
     "其中 1 篇剧情正文会一并删除：城门。",
   ]);
   expect(arc.at(-1)).toBe("连续性记录失效：第4章");
+  const blankPlot = await linesOf(objectTarget("arc", "arc_1"), "# 城门\n\n");
+  expect(blankPlot.join()).not.toContain("剧情正文");
   const volume = await linesOf(objectTarget("volume", "volume_2"));
   expect(volume[0]).toBe("其中 2 章的正文会一并删除：第6章、第7章。");
   expect((await linesOf({ ...CHAPTER, document: "body" })).join()).not.toContain("一并删除");

@@ -45,16 +45,27 @@ export function ledgerDependentsOf(
       if (!connection) return chapters([]);
       return eventDependents(index, new Set([connection.sourceEventId, connection.targetEventId]));
     }
-    case "character":
+    case "character": {
+      const named = isNamed(index, id);
       return chapters(
         index.chapters
-          .filter((chapter) => hasCharacterContinuity(chapter, id))
+          .filter((chapter) => named || hasCharacterContinuity(chapter, id))
           .map(({ chapterCardId }) => chapterCardId),
       );
+    }
     default:
       // A ledger that names an entry of the world refuses its deletion.
       return chapters([]);
   }
+}
+
+/** Whether the ledger knows something of this character. Only commits of an older form add to that. */
+function isNamed({ ledger }: LongWorkspaceIndex, characterId: string): boolean {
+  const { facts, knowledge, openLoops } = ledger.projection;
+  return (
+    [...facts, ...openLoops].some(({ subjectId }) => subjectId === characterId) ||
+    knowledge.some(({ audienceId }) => audienceId === characterId)
+  );
 }
 
 /** The chapters that tell these events, and the beats that are anchored to them. */

@@ -73,6 +73,29 @@ describe("a delete", () => {
     expect(() => plan(state, { ...small, chapters })).toThrow("不能删除其中的连续性文件");
   });
 
+  test("of a character of whom an older ledger knows something drops that ledger", () => {
+    const target = deleting(characterTarget("character_3", "core_profile"));
+    const known = withLedgerFact(smallNovel(), { domain: "plot", subjectId: "event_7" });
+    const knowledge = [
+      {
+        factId: "fact_1",
+        audienceType: "character",
+        audienceId: "character_3",
+        level: "knows",
+        sourceCommitId: "commit_1",
+        sourceChapterCardId: "chapter_1",
+        evidence: "原文",
+      } as const,
+    ];
+    const projection = { ...known.ledger.projection, knowledge };
+    for (const novel of [
+      withLedgerFact(smallNovel(), { domain: "character", subjectId: "character_3" }),
+      { ...known, ledger: { ...known.ledger, projection } },
+    ]) {
+      expect(plan(target, novel).resultIndex.ledger.commits).toEqual([]);
+    }
+  });
+
   test("can drop a long ledger", () => {
     const novel = generatedNovel({ chapters: 300, volumes: 3, recorded: 300 });
     const target = chapterTarget(novel.plot.chapterCards[0]?.id ?? "", "body");

@@ -10,8 +10,16 @@ export function equal(a: unknown, b: unknown): boolean {
   return sameEntries(keys, Object.keys(b)) && keys.every((key) => equal(a[key], b[key]));
 }
 
-/** A chapter's `bodyStatus` follows its text, which is compared by its revision. */
-export const DERIVED_FIELDS: ReadonlySet<string> = new Set(["updatedAt", "revision", "bodyStatus"]);
+/**
+ * A chapter's `bodyStatus` follows its text, which is compared by its revision. A sync numbers the
+ * `sequence` of a ledger's commits anew.
+ */
+export const DERIVED_FIELDS: ReadonlySet<string> = new Set([
+  "updatedAt",
+  "revision",
+  "bodyStatus",
+  "sequence",
+]);
 
 /** Whether both say the same, apart from key order and from what the app itself updates. */
 export function equalBusinessValue(a: unknown, b: unknown): boolean {
