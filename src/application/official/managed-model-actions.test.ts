@@ -192,7 +192,7 @@ describe("the site's key", () => {
     const key = service.site.issueKey("sk-new", 1);
     doneValue(await app.state.refreshManagedModels("site", key));
     expect([...app.disk.secrets.values()]).toEqual([key, key, key, "sk-mine"]);
-    expect(app.state.credentialConfiguredByModelId).toMatchObject({ mine: false });
+    expect(app.state.credentialConfiguredByModelId).toMatchObject({ mine: true });
     doneValue(await app.state.clearSiteModelKey());
     expect([...app.disk.secrets.values()]).toEqual(["sk-mine"]);
   });

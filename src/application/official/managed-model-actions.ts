@@ -47,7 +47,11 @@ export function createManagedModelActions({
   async function apply({ modelSettings, credentials }: ManagedModelsCommit): Promise<void> {
     const before = get().conversation;
     const conversation = withAvailableSelectedModel(before, modelSettings, now());
-    set({ modelSettings, credentialConfiguredByModelId: credentials, conversation });
+    const known = get().credentialConfiguredByModelId;
+    const credentialConfiguredByModelId = Object.fromEntries(
+      modelSettings.models.map(({ id }) => [id, credentials[id] ?? known[id] ?? false]),
+    );
+    set({ modelSettings, credentialConfiguredByModelId, conversation });
     if (conversation !== before) await conversations.persistConversationNow();
   }
 

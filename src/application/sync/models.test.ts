@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { providerPreset } from "@/domain/models/providers";
 import { movedModelAddresses } from "@/domain/sync/models/moves";
 import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
@@ -134,6 +134,26 @@ describe("a device that has lost", () => {
     expect((await b.sync()).issues).toEqual([]);
     expect((await restarted.sync({ direction: "download" })).issues).toEqual([]);
     for (const app of [restarted, b]) expect(addressAndKey(app)).toEqual([OLD, `key of ${OLD}`]);
+  });
+
+  test("the sight of a key for a while syncs the rest, and says which model waits", async () => {
+    const { a, b } = await syncedModel();
+    const entry = apiKeySecureStoreKey("own");
+    const { secrets } = a.device.platform;
+    const { get } = secrets;
+    const locked = vi.spyOn(secrets, "get").mockImplementation(async (name) => {
+      if (name === entry) throw new Error("locked");
+      return get(name);
+    });
+    await a.write("short", "雪夜", "雪。");
+    expect((await a.sync()).issues).toMatchObject([
+      { key: "model-config:own", message: expect.stringContaining("请重新填写") },
+    ]);
+    expect((await b.sync()).issues).toEqual([]);
+    expect(b.titles.toSorted()).toEqual(["雨夜", "雪夜"]);
+    locked.mockRestore();
+    expect((await a.sync()).issues).toEqual([]);
+    for (const app of [a, b]) expect(addressAndKey(app)).toEqual([OLD, `key of ${OLD}`]);
   });
 
   test("its secure store gets its keys back", async () => {

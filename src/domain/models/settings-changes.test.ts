@@ -56,6 +56,10 @@ test("the edited configuration takes the first model that is picked in place of 
       ["new-y", "a（y）", "y"],
     ]);
   }
+  expect(pick(edited, "b", "x")).toEqual([
+    ["a", "a（x）", "x"],
+    ["b", "a（b）", "b"],
+  ]);
   expect(pick(moved, "a")).toEqual([
     ["a", "a", "a"],
     ["b", "b", "b"],

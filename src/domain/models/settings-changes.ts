@@ -58,7 +58,7 @@ export function withoutModelConfig(settings: ModelSettings, configId: string): M
 
 /**
  * Makes one configuration from the template for each listed model, updating those that exist. The
- * one being edited takes the first model, unless its own is among them.
+ * one being edited takes the first that is new, unless its own is among them.
  */
 export function prepareModelBatch(
   settings: ModelSettings,
@@ -76,16 +76,18 @@ export function prepareModelBatch(
   const isModel = (config: CustomModelConfig, modelId: string) =>
     !config.managed && config.modelId === modelId && sameModelService(config, template);
   const modelIds = [...configIdByModelId.keys()];
+  const existingOf = (modelId: string) =>
+    settings.models.find((config) => isModel(config, modelId));
   const keepsModel = edited === undefined || modelIds.some((modelId) => isModel(edited, modelId));
-  const changed = [...configIdByModelId].map(([modelId, configId], at) => {
-    const isThisModel = (config: CustomModelConfig) => isModel(config, modelId);
-    const existing = settings.models.find(isThisModel);
+  const taken = modelIds.find((modelId) => !existingOf(modelId)) ?? modelIds[0];
+  const changed = [...configIdByModelId].map(([modelId, configId]) => {
+    const existing = existingOf(modelId);
     // The template's limits were set for the model being edited, and fit no other.
     const base =
-      edited && isThisModel(edited) ? template : withPerModelFieldsOf(existing, template);
+      edited && isModel(edited, modelId) ? template : withPerModelFieldsOf(existing, template);
     return parse(customModelConfigSchema, {
       ...base,
-      id: at === 0 && !keepsModel ? edited.id : (existing?.id ?? configId),
+      id: !keepsModel && modelId === taken ? edited.id : (existing?.id ?? configId),
       modelId,
       label: resolveSavedModelLabel(template.label, modelId, configIdByModelId.size),
     });

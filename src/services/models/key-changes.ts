@@ -51,7 +51,10 @@ export async function changeKeysAndSave(
   } catch (cause) {
     const isBack = !haveMoved || (await moveBack(keys, moving, repository, previous));
     const restorable = isBack ? touched : touched.filter((change) => !moving.includes(change));
-    const isRestored = (await restoreKeys(keys, restorable)) && isBack;
+    const isLost = touched.some(
+      (change) => change.previous === undefined && (moving.includes(change) || !change.next),
+    );
+    const isRestored = (await restoreKeys(keys, restorable)) && isBack && !isLost;
     const message = isRestored ? rolledBackText : "模型密钥恢复失败，请重新添加密钥后重试。";
     throw new QuillmereError("storage", message, { cause });
   }

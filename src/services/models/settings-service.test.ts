@@ -96,8 +96,13 @@ test("a key that can't be read can be replaced and deleted, and survives a faile
   saveModelSettings.mockRejectedValueOnce(new Error("full"));
   await expect(service.save(SETTINGS, modelConfig("a"), "newer", batch)).rejects.toThrow("已保留");
   expect(await entry()).toBe("newer");
+  saveModelSettings.mockRejectedValueOnce(new Error("full"));
+  await expect(service.save(SETTINGS, modelConfig("a"), "again")).rejects.toThrow("full");
+  expect(await entry()).toBe("again");
   await service.save(SETTINGS, modelConfig("a"), "newest", batch);
   expect(await entry()).toBe("newest");
+  saveModelSettings.mockRejectedValueOnce(new Error("full"));
+  await expect(service.save(SETTINGS, MOVED, "moved", batch)).rejects.toThrow("请重新添加密钥");
   await service.delete(SETTINGS, "a");
   expect(await entry()).toBeNull();
 });

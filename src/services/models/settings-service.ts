@@ -177,7 +177,8 @@ export class ModelSettingsService {
     try {
       await replaceModelSettings(this.options.repository, previous, next);
     } catch (failure) {
-      await this.restoreApiKey(configId, previousKey);
+      // Where the old key couldn't be read, the new one is better than none.
+      if (previousKey !== null) await this.restoreApiKey(configId, previousKey);
       throw failure;
     }
   }

@@ -48,13 +48,17 @@ export function createMobileModelSync({
       const issues: SyncInventoryIssue[] = [];
       for (const model of (await settings.readModelSettings()).models) {
         if (model.managed) continue;
-        const entry = withSyncKey(syncedModelOf(model), await keys.getApiKey(model.id));
+        const apiKey = await keys.getApiKey(model.id).catch(() => undefined);
+        const isReadable = apiKey !== undefined;
+        const entry = isReadable ? withSyncKey(syncedModelOf(model), apiKey) : null;
         const key = syncKey({ kind: "model-config", id: model.id });
         if (entry !== null) {
           items.push(syncModelConfigItem(entry.model, entry.apiKey));
         } else if (await wasSynced(key)) {
           // Left out silently, it would be published as deleted.
-          const message = "此模型的配置或 API Key 超出同步限制，本次不参与同步。";
+          const message = isReadable
+            ? "此模型的配置或 API Key 超出同步限制，本次不参与同步。"
+            : "无法读取此模型的 API Key，本次不参与同步。请重新填写。";
           issues.push({ key, title: model.label, message });
         }
       }

@@ -17,7 +17,7 @@ import type { HttpManagedModelGateway } from "./gateway";
 
 export interface ManagedModelsCommit {
   readonly modelSettings: ModelSettings;
-  /** Whether a key is stored, for every model of the settings. */
+  /** Whether a model has a key. Those whose key can't be read now are missing. */
   readonly credentials: Readonly<Record<string, boolean>>;
 }
 
@@ -128,7 +128,9 @@ export class ManagedModelsService {
       rolledBackText: "模型配置保存失败，已保留原有配置。",
     });
     const kept = entries.slice(0, modelSettings.models.length);
-    const credentials = Object.fromEntries(kept.map(({ id, next }) => [id, Boolean(next)]));
+    const credentials = Object.fromEntries(
+      kept.flatMap(({ id, next }) => (next === undefined ? [] : [[id, Boolean(next)]])),
+    );
     return { modelSettings, credentials };
   }
 }
