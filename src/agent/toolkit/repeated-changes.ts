@@ -37,7 +37,10 @@ export function repeatsAddition(
   const before = replacement.slice(0, at);
   const after = replacement.slice(at + kept.length);
   if (!text.includes(before) || !text.includes(after)) return false;
-  if (wasMadeTwice(replacement, earlier)) return true;
+  // Up to the nearest copy of what is added.
+  const between =
+    before === "" ? text.slice(end).split(after)[0] : text.slice(0, start).split(before).at(-1);
+  if (wasMadeTwice(replacement, between ?? "", earlier)) return true;
   let from = start;
   let to = end;
   while (before !== "" && text.endsWith(before, from)) from -= before.length;
@@ -49,16 +52,15 @@ export function repeatsAddition(
 }
 
 /**
- * Whether these words have come to stand there twice in the run, and nothing new was written since. What
- * a model adds in turn at one place parts them again each time; a song has a new verse between.
+ * Whether these words have come to stand there twice in the run, and nothing new parts them since. What a
+ * model adds in turn at one place parts them again each time; a song has a new verse between.
  */
-function wasMadeTwice(words: string, earlier: EarlierTexts): boolean {
+function wasMadeTwice(words: string, between: string, earlier: EarlierTexts): boolean {
   const stood = earlier.map((one) => one.includes(words));
   const made = [...earlier.keys()].filter((at) => stood[at] && stood[at - 1] === false);
   if (made.length < 2) return false;
-  const since = (made.at(-1) ?? 0) + 1;
-  const known = new Set(earlier.slice(0, since).flatMap(sentencesIn));
-  return earlier.slice(since).every((one) => sentencesIn(one).every((each) => known.has(each)));
+  const known = new Set(earlier.slice(0, (made.at(-1) ?? 0) + 1).flatMap(sentencesIn));
+  return sentencesIn(between).every((each) => known.has(each));
 }
 
 const sentencesIn = (text: string) => text.split(SENTENCE_END);

@@ -50,13 +50,31 @@ const UNREADABLE_CALL = "tool_use_failed";
 
 const PAYMENT_REQUIRED = 402;
 const FORBIDDEN = 403;
+const TOO_MANY_REQUESTS = 429;
 const WEB_PAGE = /^\s*<(?:!doctype|html)/i;
 /** By which a provider refuses what was sent, and not who sent it or how often. */
 const REFUSED_REQUEST = [400, 404, 413, 422];
 /** Some servers, such as Ollama, name each failure so. Beside a refusal it says nothing. */
 const SERVER_FAULTS = ["api_error", "server_error", "internal_error"];
 
+/** MiniMax answers every failure with HTTP 200 and a number of its own. The others are server faults. */
+const MINIMAX_STATUSES: Readonly<Record<number, number>> = {
+  1001: 504,
+  1002: 429,
+  1004: 401,
+  1008: PAYMENT_REQUIRED,
+  1039: 429,
+  1041: 429,
+  2013: 400,
+  2049: 401,
+};
+
 // What providers have no common code for. Their wording is all there is.
+
+/** A busy or broken server that asks for patience has refused nothing, whatever its words speak of. */
+const TEMPORARY = anyOf("time.?out|timed out|try again|retry (?:in|after|later)|稍后");
+
+const LACKS_SUPPORT_FOR = "(?:not|n.t|found that) support";
 
 /** By status 401, 403 or 500 too: relays pass a refusal on with any. The first that fits applies. */
 const CAUSES: readonly (readonly [words: RegExp, code: string])[] = [
@@ -77,16 +95,17 @@ const CAUSES: readonly (readonly [words: RegExp, code: string])[] = [
       "(?:sensitive|inappropriate|unsafe) (?:content|information|words)",
       "new_sensitive",
       "content (?:filtering|management) policy",
-      "violat\\w+ .{0,20}usage (?:guidelines|polic)",
+      // Not an account that was closed for it.
+      "(?:content|request|prompt|flagged)\\b.{0,40} violat\\w+ .{0,20}usage (?:guidelines|polic)",
       "(?:input|prompt) was flagged",
       "敏感(?:内容|信息|词)|违规内容",
     ),
     MODERATED,
   ],
-  [anyOf("(?:country|region|location)\\b.{0,40}\\bnot supported"), REGION_UNSUPPORTED],
+  [anyOf("\\b(?:country|region|location)\\b.{0,40}\\bnot supported"), REGION_UNSUPPORTED],
   [
     anyOf(
-      "support (?:tools|tool use|tool calling|function calling)\\b",
+      `${LACKS_SUPPORT_FOR} (?:tools|tool use|tool calling|function calling)\\b(?! with)`,
       "(?:tools?|(?:tool|function) calls?|(?:tool|function) calling)`? (?:is|are) not (?:supported|enabled)",
       "不支持.{0,4}(?:工具|函数)",
       // vLLM and llama.cpp, when they were started without it.
@@ -97,7 +116,7 @@ const CAUSES: readonly (readonly [words: RegExp, code: string])[] = [
   [
     anyOf(
       "(?:variant|type:?|value:|content type\\.) [`']?(?:image_url|input_image)",
-      "support (?:images|image inputs?|vision)\\b",
+      `${LACKS_SUPPORT_FOR} (?:images|image inputs?|vision)\\b(?! (?:larger|over|with))`,
       "image (?:inputs?|input modality) (?:is|are) not (?:supported|enabled)",
       "不支持(?:图片|图像|视觉)(?!.{0,2}格式)",
       "required for image input",
@@ -113,7 +132,7 @@ const CAUSES: readonly (readonly [words: RegExp, code: string])[] = [
 const UNKNOWN_MODEL = anyOf(
   "\\bmodels?\\b.{0,200}\\b(?:not exist|not found|decommissioned)\\b",
   "not found the model|not activated the model",
-  "not a valid model|\\b(?:invalid|unknown) model\\b",
+  "not a valid model|\\b(?:invalid|unknown) model\\b(?! param)",
   "^model: |模型不存在",
 );
 const TOO_MANY_TOKENS = anyOf(
@@ -159,11 +178,12 @@ export function mobileProviderError(
   const outer = record(list(value)[0] ?? value);
   const given = outer.error ?? record(outer.response).error ?? outer.base_resp ?? outer;
   const error = typeof given === "string" ? { message: given } : record(given);
-  const status = httpStatus ?? errorStatus(error.code);
+  const status = httpStatus ?? errorStatus(error);
   return new MobileProviderError(errorCode(error, status), status, retryAfterMs);
 }
 
-function errorStatus(code: unknown): number | undefined {
+function errorStatus({ code, status_code }: JsonRecord): number | undefined {
+  if (num(status_code) !== 0) return MINIMAX_STATUSES[num(status_code)] ?? 500;
   const isStatus = typeof code === "number" && Number.isInteger(code) && code >= 400 && code <= 599;
   return isStatus ? code : undefined;
 }
@@ -177,9 +197,10 @@ function errorCode(error: JsonRecord, status: number | undefined): string {
   if (list(error.details).some((detail) => record(detail).reason === INVALID_KEY))
     return INVALID_KEY;
   const words = [error.code, error.type, error.status].map(str);
-  if (words.some((word) => MODERATION_WORDS.test(word))) return MODERATED;
   if (words.includes(UNREADABLE_CALL)) return MALFORMED_CALL;
-  const [, cause] = CAUSES.find(([wording]) => wording.test(message)) ?? [];
+  const isBusy = status !== undefined && (status === TOO_MANY_REQUESTS || status >= 500);
+  const isTemporary = isBusy && TEMPORARY.test([message, ...words].join("\n"));
+  const cause = isTemporary ? undefined : refusedFor(message, words);
   if (cause !== undefined) return cause;
   const isRefusal = status !== undefined && REFUSED_REQUEST.includes(status);
   const known = words.find(
@@ -187,6 +208,11 @@ function errorCode(error: JsonRecord, status: number | undefined): string {
   );
   if (known !== undefined) return known;
   return (isRefusal || status === undefined ? refusalCode(message) : undefined) ?? UNKNOWN_CODE;
+}
+
+function refusedFor(message: string, words: readonly string[]): string | undefined {
+  if (words.some((word) => MODERATION_WORDS.test(word))) return MODERATED;
+  return CAUSES.find(([wording]) => wording.test(message))?.[1];
 }
 
 function refusalCode(message: string): string | undefined {

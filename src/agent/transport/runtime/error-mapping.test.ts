@@ -10,6 +10,7 @@ import { describeWithSamples } from "../../../../tests/support/samples";
 import { safeAgentMessageError } from "./error-mapping";
 
 const WRONG_KEY = "认证失败，请检查该模型的 API Key。";
+const UNAVAILABLE = "模型服务暂时不可用，请稍后重试。";
 const TOO_OFTEN = "请求过于频繁或额度不足，请稍后重试。";
 const NO_QUOTA = "模型服务的余额或额度不足，请充值、稍后重试，或换一个模型。";
 const NO_TOOLS = "这个模型不支持工具调用，不能读取和修改作品，请换一个模型。";
@@ -86,14 +87,6 @@ test.each<[WireApi, number, string, string]>([
   ["google-generative-ai", 400, errorBody({ details: [{ reason: "API_KEY_INVALID" }] }), WRONG_KEY],
   ["openai-completions", 200, '{\n  "error": "Insufficient Balance"\n}', NO_QUOTA],
   ["openai-completions", 200, sseText([{ error: "Insufficient Balance" }]), NO_QUOTA],
-  [
-    "openai-completions",
-    200,
-    sseText([
-      { choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } },
-    ]),
-    NO_QUOTA,
-  ],
   ["openai-completions", 403, "<!DOCTYPE html><title>Just a moment...", WEB_PAGE],
   ["openai-completions", 400, errorBody({ message: "Model Not Exist" }), UNKNOWN_MODEL],
   ["openai-completions", 404, "<html>", NOT_FOUND],
@@ -109,6 +102,20 @@ test.each<[WireApi, number, string, string]>([
   ]),
 ])("%s answering %i %s is told as %s", async (api, status, body, told) => {
   expect(await toldOf(api, status, body)).toEqual(told);
+});
+
+test.each([
+  [1002, "rate limit", TOO_OFTEN, true],
+  [1039, "token limit", TOO_OFTEN, true],
+  [1000, "unknown error", UNAVAILABLE, true],
+  [1004, "login fail", WRONG_KEY, false],
+  [1008, "insufficient balance", NO_QUOTA, false],
+  [1026, "input new_sensitive", MODERATED, false],
+])("MiniMax's failure %i (%s) is told as %s", async (status_code, status_msg, told, isRetried) => {
+  const body = sseText([{ choices: null, base_resp: { status_code, status_msg } }]);
+  const reply = await runtimeOver(fetchOf(body), modelConfig("m")).ask({ messages: [HELLO] });
+  expect(safeAgentMessageError(reply).message).toBe(told);
+  expect(isRetryableAssistantError(reply)).toBe(isRetried);
 });
 
 /** As the providers and relays word them. */
@@ -176,7 +183,12 @@ const REFUSALS: readonly (readonly [told: unknown, status: number, error: unknow
   [REFUSED, 400, { message: "不支持图片格式 heic" }],
   [REFUSED, 400, { message: "The image format is not supported" }],
   [WRONG_KEY, 401, { message: "无效的令牌", type: "new_api_error" }],
+  [REFUSED, 400, { message: "We only support images in PNG, JPEG, GIF and WEBP format" }],
+  [REFUSED, 400, { message: "Thinking mode does not support tools with tool_choice required" }],
+  [WRONG_KEY, 403, { message: "Your account was closed for violating our usage policies." }],
   [TOO_OFTEN, 429, { message: "当前分组上游负载已饱和，请稍后再试" }],
+  [TOO_OFTEN, 429, { message: "本分钟额度不足，请稍后重试" }],
+  [UNAVAILABLE, 500, { code: "moderation_timeout", message: "内容安全检测服务异常" }],
 ];
 
 test.each(REFUSALS)("%s is told of a %i with %j, once", async (told, status, error) => {
@@ -188,7 +200,7 @@ test.each(REFUSALS)("%s is told of a %i with %j, once", async (told, status, err
       );
       const reply = await ask({ messages: [HELLO] });
       expect(safeAgentMessageError(reply).message).toEqual(told);
-      expect(isRetryableAssistantError(reply)).toBe(told === TOO_OFTEN);
+      expect(isRetryableAssistantError(reply)).toBe(told === TOO_OFTEN || told === UNAVAILABLE);
     }
   }
 });

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import type { Message } from "@/agent/transport/messages/message";
 import type { HttpFetch } from "@/platform/platform";
+import { webRandom } from "@/platform/web-random";
 import { runtimeOver } from "../../../../tests/support/agent/model-runtime";
-import { fetchOf, WIRE_API_IDS } from "../../../../tests/support/agent/wire-apis";
+import { fetchOf, sseText, WIRE_API_IDS } from "../../../../tests/support/agent/wire-apis";
 import { modelConfig } from "../../../../tests/support/models/configs";
+import { createMobileModelRuntime } from "./model-runtime";
 
 const PICTURE = "iVBORw0KGgo=";
 
@@ -40,6 +42,22 @@ test.each(WIRE_API_IDS)(
     expect(refused.errorMessage).toContain("images_unsupported");
   },
 );
+
+test("a refusal inside a stream that has begun gives one reply", async () => {
+  const refused = sseText([JSON.parse(REFUSAL)]);
+  const reply = sseText([{ choices: [{ delta: { content: "好" }, finish_reason: "stop" }] }]);
+  const fetch: HttpFetch = (url, request) =>
+    fetchOf(String(request?.body).includes(PICTURE) ? refused : reply)(url, request);
+  const { stream, model } = createMobileModelRuntime(
+    { fetch, random: webRandom },
+    modelConfig("m"),
+    "key",
+  );
+  const messages = [userMessage("照这张图写", true), userMessage("继续")];
+  const types: string[] = [];
+  for await (const { type } of stream(model, { messages })) types.push(type);
+  expect(types).toEqual(["start", "text_start", "text_delta", "text_end", "done"]);
+});
 
 test("a model that is known to see none is never sent an earlier picture", async () => {
   const config = modelConfig("m", { provider: "deepseek", modelId: "deepseek-v4-pro" });

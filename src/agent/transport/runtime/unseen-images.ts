@@ -21,13 +21,16 @@ export function withoutUnseenImages(send: StreamFunction): StreamFunction {
     if (messages === context.messages) return send(model, context, options);
 
     const stream = createAssistantMessageEventStream();
+    let hasStarted = false;
     const forward = async (source: AssistantMessageEventStream): Promise<void> => {
       for await (const event of source) {
         if (!isRefused && event.type === "error" && refusesImages(event.error)) {
           isRefused = true;
           return forward(sendTexts());
         }
-        stream.push(event);
+        // A refusal can come inside a stream that has begun.
+        if (event.type !== "start" || !hasStarted) stream.push(event);
+        hasStarted = true;
       }
       stream.end();
     };

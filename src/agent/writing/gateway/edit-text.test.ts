@@ -92,6 +92,20 @@ test.each([
     "甲。",
     "甲。乙。",
   ],
+  [
+    "in turn with another sentence and a new word elsewhere",
+    "新。甲。丙。乙。丙。乙。",
+    [
+      "甲。",
+      "甲。乙。",
+      "甲。丙。乙。",
+      "甲。乙。丙。乙。",
+      "甲。丙。乙。丙。乙。",
+      "新。甲。丙。乙。丙。乙。",
+    ],
+    "甲。",
+    "甲。乙。",
+  ],
   ["to and fro", "雨停", ["雪停", "雨停", "雪停", "雨停"], "雨", "雪"],
 ])("what a run has added is not added %s", (_, text, earlier, quote, replacement) => {
   expect(replacedAfter(earlier, text, [quote, replacement])).toEqual({
