@@ -152,9 +152,11 @@ export async function readMobileProviderError(
   signal: AbortSignal,
 ): Promise<MobileProviderError | WebPageError> {
   const body = await readBodyStart(response.body, signal);
+  const isPage = WEB_PAGE.test(body);
   // A firewall's page says nothing about the key.
-  if (response.status === FORBIDDEN && WEB_PAGE.test(body)) return new WebPageError();
-  return mobileProviderError(parsedJson(body), response.status, retryAfterMs(response));
+  if (response.status === FORBIDDEN && isPage) return new WebPageError();
+  const error = parsedJson(body) ?? (isPage ? undefined : { message: body });
+  return mobileProviderError(error, response.status, retryAfterMs(response));
 }
 
 /** Only seconds: the phone's clock may differ from the server's. */

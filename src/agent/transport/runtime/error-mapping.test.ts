@@ -88,6 +88,7 @@ test.each<[WireApi, number, string, string]>([
   ["openai-completions", 200, '{\n  "error": "Insufficient Balance"\n}', NO_QUOTA],
   ["openai-completions", 200, sseText([{ error: "Insufficient Balance" }]), NO_QUOTA],
   ["openai-completions", 403, "<!DOCTYPE html><title>Just a moment...", WEB_PAGE],
+  ["openai-completions", 429, "余额不足", NO_QUOTA],
   ["openai-completions", 400, errorBody({ message: "Model Not Exist" }), UNKNOWN_MODEL],
   ["openai-completions", 404, "<html>", NOT_FOUND],
   ...[
