@@ -205,13 +205,14 @@ test("a stop closes the request, reports the failure and then ends the preparati
 });
 
 test("after a failed summary the chat goes on without its oldest turns, and says so", async () => {
-  server.reply({ status: 500 }, { status: 500 });
+  server.reply({ status: 500 });
   const model = modelAt("writer", { contextWindow: 20_000 });
   const { events, sent, saved } = await prepare(LONG_CHAT, { model });
   expect(events.map(({ phase }) => phase)).toEqual(["started", "failed", "completed"]);
   expect(sent).toEqual(LONG_CHAT.slice(-6));
   expect(latestHistoryOmission(saved)).toBe("较早的 5 轮对话未进入本轮上下文");
 
+  server.reply({ status: 500 });
   const tooMuch = prepare(LONG_CHAT, { model, fixedTokens: 20_000 });
   await expect(tooMuch).rejects.toThrow("当前上下文仍超过模型或附件容量");
 });
@@ -276,9 +277,14 @@ test("a small summary model reads the transcript in segments, without losing a c
 test.each([
   [6600, "摘要模型窗口不足"],
   [7200, "较早对话需要过多摘要请求"],
-])("a summary model with a window of %i tokens is never asked", async (contextWindow, message) => {
-  const summaryModel = modelAt("tiny", { contextWindow, maxTokens: 1200 });
-  const { events } = await prepare(LONG_CHAT, { summaryModel });
-  expect(events[1]?.errorMessage).toContain(message);
-  expect(server.requests).toEqual([]);
-});
+])(
+  "in place of a summary model with a window of %i tokens, the run's own is asked",
+  async (contextWindow, message) => {
+    server.reply("摘要");
+    const summaryModel = modelAt("tiny", { contextWindow, maxTokens: 1200 });
+    const { events } = await prepare(LONG_CHAT, { summaryModel });
+    expect(events[1]?.errorMessage).toContain(message);
+    expect(events[3]).toMatchObject({ phase: "completed", summaryModelFallback: true });
+    expect(server.requests.map(({ body }) => body?.model)).toEqual(["writer"]);
+  },
+);

@@ -82,12 +82,26 @@ export async function* prepareContext<Event>(
   // A shorter history, as of a new chat whose work takes most of the room, would gain nothing.
   const canShrink = estimateChatMessagesTokens(history) > budget.summaryTargetTokens;
   if (settings.enabled && isTooLong && canShrink) {
-    const summarized = yield* compact(compaction, toEvent);
-    failIfStopped(signal);
-    if (summarized) return summarized;
+    for (const run of summaryAttempts(compaction)) {
+      const summarized = yield* compact({ ...compaction, contextCompaction: run }, toEvent);
+      failIfStopped(signal);
+      if (summarized) return summarized;
+    }
   }
   if (fits(unchanged, compaction)) return unchanged;
   return yield* omitOldestTurns(compaction, toEvent);
+}
+
+/** When the model chosen for summaries fails, the run's own has a try. */
+function summaryAttempts({
+  model,
+  contextCompaction,
+}: Compaction): readonly ContextCompactionRun[] {
+  const { summaryModel, ...run } = contextCompaction;
+  const hasOther = summaryModel !== undefined && summaryModel.id !== model.id;
+  return hasOther
+    ? [contextCompaction, { ...run, summaryModelFallback: true }]
+    : [contextCompaction];
 }
 
 const WAY_OUT = "可在“设置 · 上下文压缩”中更换摘要模型，或关闭“自动压缩上下文”。";

@@ -72,3 +72,16 @@ test("a stop during the summary hangs up, and the next prompt still has the conv
   expect(JSON.stringify(app.server.requests[3]?.body)).toContain("主角不能死");
   expect(app.reply).toMatchObject({ status: "complete", content: "好的" });
 });
+
+test("long interrupted prompts leave room for the next ones, also in a small window", async () => {
+  const model = { contextWindow: 32_000, maxTokens: 8000 };
+  const app = await startAgentApp({ work: "long", model });
+  app.server.reply({ status: 401 }, { status: 401 }, "好的");
+  for (const fact of ["主角不能死", "反派叫沈砚"]) {
+    doneValue(await app.state.sendPrompt(`${fact}${"雨".repeat(6000)}`));
+    expect(app.reply.error?.code).toBe("authentication");
+  }
+  doneValue(await app.state.sendPrompt("继续"));
+  expect(app.reply.content).toBe("好的");
+  expect(lastRequest(app)).toMatch(/主角不能死.*反派叫沈砚/);
+});

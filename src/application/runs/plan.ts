@@ -136,11 +136,12 @@ export function planExchange(
     documentLength,
   });
   assertAttachmentModel(model, attachments, history);
-  const proposalSettlements = collectProposalSettlements(
-    earlierMessages,
-    settlementCandidates,
-    carriedTextLength(model, settings.budgetTokens),
-  );
+  const sent = { content: prompt, attachments };
+  const proposalSettlements = collectProposalSettlements(earlierMessages, settlementCandidates, {
+    ...sent,
+    modelConfigId: model.id,
+    maxLength: carriedTextLength(model, settings.budgetTokens, sent),
+  });
 
   const shared = { runId, createdAt, proposalIds: [], ...target };
   const promptMessage: ChatMessage = {

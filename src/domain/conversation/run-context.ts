@@ -21,7 +21,7 @@ import type { ContextCompactionSettings } from "./compaction/context-compaction"
 import type { HistoryOmission } from "./compaction/records";
 import { selectContextHistoryWithOmissions } from "./history-selection";
 import { withWholeContent } from "./replies/steps";
-import { estimateChatMessagesTokens } from "./token-estimate";
+import { estimateChatMessagesTokens, type SentMessage } from "./token-estimate";
 import { fitCompleteTurns, isAnswer, withUnfinishedTurns } from "./turns";
 
 export interface RunHistoryRequest {
@@ -86,9 +86,24 @@ function chooseHistory(request: RunHistoryRequest): ChosenHistory {
   return { ...withOmission(fitWindow(fitting), withImages), candidates };
 }
 
-/** How much that the history lacks may go with a prompt: a Chinese character takes about one token. */
-export function carriedTextLength(model: CustomModelConfig, budgetTokens: number): number {
-  return resolveContextBudget(resolveModelCapabilities(model), { budgetTokens }).keepRecentTokens;
+/** What an agent's instructions and tools take, about. */
+const AGENT_TOKENS = 15_000;
+const MIN_CARRIED_LENGTH = 1000;
+
+/**
+ * How much that the history lacks may go with a prompt: what that, the agent and a summary leave free. A
+ * Chinese character takes about one token.
+ */
+export function carriedTextLength(
+  model: CustomModelConfig,
+  budgetTokens: number,
+  prompt?: SentMessage,
+): number {
+  const budget = resolveContextBudget(resolveModelCapabilities(model), { budgetTokens });
+  const taken =
+    AGENT_TOKENS + budget.summaryTargetTokens + estimateChatMessagesTokens(prompt ? [prompt] : []);
+  const room = Math.min(budget.keepRecentTokens, budget.working - taken);
+  return Math.max(MIN_CARRIED_LENGTH, room);
 }
 
 /** Both lists hold two messages for each turn. */

@@ -1,26 +1,19 @@
 import { newestTexts } from "@/domain/core/text/cut-text";
 import type { ChatMessage } from "./chat-message";
 import type { AgentProcessEvent } from "./replies/process-record";
-import { isAnswer, MAX_UNFINISHED_PROMPTS, unfinishedTurns } from "./turns";
 
 type EventOf<Type> = Extract<AgentProcessEvent, { readonly type: Type }>;
 
 /**
- * What the subagents of the last runs have handed over, and what the author has answered in them. The
- * history holds only final replies, so without it all of this would be paid for or asked again. A
- * finished run is left out when it has made changes, which hold what it was given, or when three prompts
- * have failed since: the provider may refuse just these texts.
+ * What the subagents of these runs have handed over, and what the author has answered in them. The
+ * history holds only final replies, so without it all of this would be paid for or asked again.
  */
-export function resultsOfLastRuns(
-  messages: readonly ChatMessage[],
+export function resultsOfRuns(
+  replies: readonly ChatMessage[],
   maxLength: number,
 ): readonly string[] {
-  const { prompts, replies } = unfinishedTurns(messages);
-  const answer = prompts.length < MAX_UNFINISHED_PROMPTS ? messages.findLast(isAnswer) : undefined;
-  const changes = answer && [...answer.proposalIds, ...(answer.libraryProposalRefs ?? [])];
-  const runs = answer && changes?.length === 0 ? [answer, ...replies] : replies;
   return newestTexts(
-    runs.flatMap(({ agentEvents }) => resultsIn(agentEvents)),
+    replies.flatMap(({ agentEvents }) => resultsIn(agentEvents)),
     maxLength,
   );
 }

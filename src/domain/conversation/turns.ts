@@ -1,12 +1,12 @@
-import { newestTexts, textEnd } from "@/domain/core/text/cut-text";
+import { evenlyCutTexts, textEnd } from "@/domain/core/text/cut-text";
+import { losesAttachments } from "./attachments/history";
 import type { ChatMessage } from "./chat-message";
-import { estimateChatMessagesTokens } from "./token-estimate";
+import { estimateChatMessagesTokens, type SentMessage } from "./token-estimate";
 
-/** With more, a prompt that the provider refuses for its content would block all later ones. */
-export const MAX_UNFINISHED_PROMPTS = 3;
+/** After so many, what goes along with the prompts may be what the model's provider refuses. */
+const MAX_REFUSALS = 3;
 const UNFINISHED_REPLY_END_LENGTH = 4000;
-/** A quarter of the default context budget. */
-export const CARRIED_TEXT_LENGTH = 40_000;
+const ATTACHMENTS_LEFT_OUT = "（当时的附件没有带入本轮）";
 
 export type ConversationTurn = readonly [prompt: ChatMessage, reply: ChatMessage];
 
@@ -41,37 +41,71 @@ export function isCompleteReply(message: ChatMessage): boolean {
   return isAnswer(message) && message.appendedAt === undefined;
 }
 
+/** A prompt that is sent, or was, and what may go with it of the turns before. */
+export interface NextPrompt extends SentMessage {
+  readonly modelConfigId?: string | undefined;
+  readonly maxLength: number;
+}
+
 export interface UnfinishedTurns {
   readonly prompts: readonly string[];
-  /** Their attachments don't go with the next prompt. */
-  readonly hadAttachments: boolean;
   readonly replies: readonly ChatMessage[];
   /** Where the last of them broke off. */
   readonly replyEnd: string;
+  /** The finished reply before them, unless what goes with it is refused. */
+  readonly answer: ChatMessage | undefined;
 }
 
 /**
- * The newest prompts whose runs were stopped or failed, each once, however often it was sent again.
- * The history holds complete turns only, so without them a model can't know what "继续" means.
+ * The prompts whose runs were stopped or failed since the last answer, each once, however often it was
+ * sent again. The history holds complete turns only, so without them a model can't know what "继续" means.
  */
 export function unfinishedTurns(
   messages: readonly ChatMessage[],
-  maxLength = CARRIED_TEXT_LENGTH,
+  { content, attachments = [], modelConfigId, maxLength }: NextPrompt,
 ): UnfinishedTurns {
-  const sinceThen = messages.slice(messages.findLastIndex(isAnswer) + 1);
-  const newestFirst = sinceThen.filter(({ role }) => role === "user").reverse();
-  const texts = [...new Set(newestFirst.map(({ content }) => content))];
-  const asked = texts.slice(0, MAX_UNFINISHED_PROMPTS).reverse();
-  const replies = sinceThen.filter(
-    ({ role }, at) => role === "assistant" && asked.includes(sinceThen[at - 1]?.content ?? ""),
-  );
-  const lastText = replies.findLast(({ content }) => content.trim() !== "")?.content ?? "";
+  const { answer, since } = sinceLastAnswer(messages, modelConfigId);
+  const replies = since.filter(({ role }) => role === "assistant");
+  const lastText = replies.findLast((reply) => reply.content.trim() !== "")?.content ?? "";
+  const endLength = Math.min(UNFINISHED_REPLY_END_LENGTH, Math.floor(maxLength / 4));
+  const replyEnd = textEnd(lastText.trimEnd(), endLength);
+
+  const asked = since.filter(({ role }) => role === "user");
+  const moderated = since.filter((_, at) => isModerated(since[at + 1], modelConfigId));
+  const texts = new Set(asked.toReversed().map((prompt) => prompt.content));
+  for (const known of [content, ...moderated.map((prompt) => prompt.content)]) texts.delete(known);
+  const prompts = evenlyCutTexts([...texts].reverse(), maxLength - replyEnd.length);
+  const hadFiles = prompts.length > 0 && losesAttachments(asked, [], attachments);
   return {
-    prompts: newestTexts(asked, maxLength),
-    hadAttachments: newestFirst.some(({ attachments = [] }) => attachments.length > 0),
+    prompts: hadFiles ? [...prompts, ATTACHMENTS_LEFT_OUT] : prompts,
     replies,
-    replyEnd: textEnd(lastText.trimEnd(), UNFINISHED_REPLY_END_LENGTH),
+    replyEnd,
+    answer,
   };
+}
+
+/** Ends early at the oldest of too many refusals, or else one text could block the chat for good. */
+function sinceLastAnswer(messages: readonly ChatMessage[], modelConfigId: string | undefined) {
+  let refusals = 0;
+  const end = messages.findLastIndex((message) => {
+    if (isRefused(message, modelConfigId)) refusals++;
+    return isAnswer(message) || refusals === MAX_REFUSALS;
+  });
+  return { answer: messages.slice(end, end + 1).find(isAnswer), since: messages.slice(end + 1) };
+}
+
+/** Unlike a stop, a lost connection or an empty balance, this may be due to what was sent. */
+function isRefused(reply: ChatMessage, modelConfigId: string | undefined): boolean {
+  const code = reply.modelConfigId === modelConfigId ? reply.error?.code : undefined;
+  return code === "protocol" || code === "configuration";
+}
+
+/** Whether the model's provider has refused the prompt for what it says. Only then is there a status. */
+function isModerated(reply: ChatMessage | undefined, modelConfigId: string | undefined): boolean {
+  if (!reply || !isRefused(reply, modelConfigId)) return false;
+  const { error, agentEvents = [] } = reply;
+  const hasBegun = agentEvents.some(({ type }) => type === "tool-start");
+  return error?.code === "protocol" && error.status !== undefined && !hasBegun;
 }
 
 /**
@@ -85,10 +119,10 @@ export function withUnfinishedTurns(
   const joined = [...messages];
   for (const [at, reply] of messages.entries()) {
     const [before, prompt] = [messages[at - 2], messages[at - 1]];
-    if (!before || isAnswer(before) || !prompt || !isAnswer(reply)) continue;
-    const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), maxLength);
-    const asked = [...prompts.filter((text) => text !== prompt.content), prompt.content];
-    joined[at - 1] = { ...prompt, content: asked.join("\n\n") };
+    if (!before || isAnswer(before) || prompt?.role !== "user" || !isAnswer(reply)) continue;
+    const next = { ...prompt, modelConfigId: reply.modelConfigId, maxLength };
+    const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), next);
+    joined[at - 1] = { ...prompt, content: [...prompts, prompt.content].join("\n\n") };
     if (replyEnd) joined[at] = { ...reply, content: `${replyEnd}\n\n${reply.content}` };
   }
   return joined;

@@ -18,6 +18,7 @@ import {
 import { supersededBy } from "./superseded";
 
 const LATER = "2026-01-02T00:00:00.001Z";
+const NEXT = { content: "好", maxLength: 40_000 };
 
 test("the next turn learns what was settled after the last prompt", () => {
   const lines = reportLines([
@@ -49,7 +50,7 @@ test("a long report ends with the number left out", () => {
 test("the next turn learns of a stopped prompt, and of a reply whose every change was refused", () => {
   const noProposals = agentProposalSettlementCandidates({});
   const tell = (messages: readonly ChatMessage[]) =>
-    renderProposalSettlements(collectProposalSettlements(messages, noProposals));
+    renderProposalSettlements(collectProposalSettlements(messages, noProposals, NEXT));
   const [prompt, reply] = chatTurn(2, { status: "cancelled" });
   const stopped = [...chatTurn(1), { ...prompt, content: "第一节和第四节都加长" }, reply];
   expect(tell(stopped)).toMatch(
@@ -82,6 +83,87 @@ test("the next turn learns of a stopped prompt, and of a reply whose every chang
   expect(tell(chatTurn(1, { agentEvents: [ofChild] }))).toContain("作品没有改动。未修改");
 });
 
+test("what may go with a prompt is shared, so that a long text leaves room for a short one", () => {
+  const noProposals = agentProposalSettlementCandidates({});
+  const stopped = ["主角不能死", "甲".repeat(900), "乙".repeat(900)].flatMap((content, n) =>
+    chatTurn(n, { content: "", status: "cancelled" }, { content }),
+  );
+  const next = { ...NEXT, maxLength: 1000 };
+  const { unfinishedPrompts } = collectProposalSettlements(stopped, noProposals, next) ?? {};
+  expect(unfinishedPrompts?.map(({ length }) => length)).toEqual([5, 497, 497]);
+});
+
+const REFUSED = { code: "configuration", message: "模型服务拒绝了请求", status: 400 } as const;
+const MODERATED = { ...REFUSED, code: "protocol" } as const;
+const OFFLINE = { code: "network", message: "无法连接模型服务" } as const;
+const READING = {
+  type: "tool-start",
+  toolCallId: "call_1",
+  toolName: "read",
+  inputSummary: "",
+  sequence: 1,
+  occurredAt: LATER,
+} as const;
+
+test.each<[string, Partial<ChatMessage>, number, readonly string[] | undefined]>([
+  ["is left out when the provider has refused it", { error: MODERATED }, 1, undefined],
+  [
+    "stays when a text that the agent read was refused",
+    { error: MODERATED, agentEvents: [READING] },
+    1,
+    ["甲"],
+  ],
+  [
+    "stays when another model's provider refused it",
+    { error: MODERATED, modelConfigId: "b" },
+    1,
+    ["甲"],
+  ],
+  ["stays after two refusals for an unknown reason", { error: REFUSED }, 2, ["甲"]],
+  ["is left out after three", { error: REFUSED }, 3, undefined],
+  ["stays however often the line drops", { error: OFFLINE }, 5, ["甲"]],
+])("an interrupted prompt %s", (_, failure, times, prompts) => {
+  const failed = { content: "", status: "error", modelConfigId: "a", ...failure } as const;
+  const messages = Array.from({ length: times }, (_, n) =>
+    chatTurn(n, failed, { content: n === 0 ? "甲" : "继续" }),
+  ).flat();
+  const next = { ...NEXT, content: "继续", modelConfigId: "a" };
+  const report = collectProposalSettlements(messages, agentProposalSettlementCandidates({}), next);
+  expect(report?.unfinishedPrompts).toEqual(prompts);
+});
+
+test.each([
+  ["rejected", { status: "rejected", decidedAt: LATER }, ["【对白手】\n交回的稿子"]],
+  ["saved", { status: "applied", appliedAt: LATER }, undefined],
+] as const)(
+  "after a finished run whose change was %s, the team's draft is told as needed",
+  (_, decision, results) => {
+    const handoff = {
+      type: "subagent",
+      childId: "c",
+      memberId: "m",
+      name: "对白手",
+      parentToolCallId: "call_0",
+      activity: { type: "completed", status: "completed", summary: "交回的稿子" },
+      sequence: 1,
+      occurredAt: LATER,
+    } as const;
+    const proposal = sectionEditProposal({ id: "proposal_1", ...decision });
+    const messages = chatTurn(1, { agentEvents: [handoff], proposalIds: ["proposal_1"] });
+    const candidates = agentProposalSettlementCandidates({ proposal_1: proposal });
+    expect(collectProposalSettlements(messages, candidates, NEXT)?.results).toEqual(results);
+  },
+);
+
+test("a prompt that is sent again is not told twice, but where its reply broke off", () => {
+  const stopped = chatTurn(1, { content: "一、雨夜", status: "cancelled" }, { content: "列大纲" });
+  const next = { ...NEXT, content: "列大纲" };
+  const report = collectProposalSettlements(stopped, agentProposalSettlementCandidates({}), next);
+  expect(renderProposalSettlements(report)).toMatch(
+    /^【中断的请求】\n用户上一次发送当前请求时，.*\n.*结尾是：\n一、雨夜$/,
+  );
+});
+
 test("proposal ids are added to their reply, also in an earlier session, and to no other", () => {
   const messages = [proposingReply(["proposal_1"])];
   const first = { ...createEmptyConversation(STAGED_AT, "", "first"), messages };
@@ -106,6 +188,10 @@ function reportLines(variants: readonly Partial<AgentProposal>[]): string[] {
   const byId = Object.fromEntries(proposals.map((proposal) => [proposal.id, proposal]));
   const prompt = { ...proposingReply([]), id: "prompt", role: "user" } as const;
   const messages = [prompt, proposingReply(Object.keys(byId))];
-  const report = collectProposalSettlements(messages, agentProposalSettlementCandidates(byId));
+  const report = collectProposalSettlements(
+    messages,
+    agentProposalSettlementCandidates(byId),
+    NEXT,
+  );
   return renderProposalSettlements(report).split("\n").slice(2, -1);
 }

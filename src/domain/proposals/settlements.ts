@@ -1,8 +1,8 @@
 import { isChangingTool } from "@/domain/agent/tools/names";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
-import { resultsOfLastRuns } from "@/domain/conversation/run-results";
-import { CARRIED_TEXT_LENGTH, unfinishedTurns } from "@/domain/conversation/turns";
+import { resultsOfRuns } from "@/domain/conversation/run-results";
+import { type NextPrompt, unfinishedTurns } from "@/domain/conversation/turns";
 import { textStart } from "@/domain/core/text/cut-text";
 import type { AgentProposal, AgentProposalStatus } from "./proposal";
 import { isSuperseded } from "./superseded";
@@ -10,7 +10,6 @@ import { isSuperseded } from "./superseded";
 const PROPOSAL_SETTLEMENT_MAX_ITEMS = 40;
 const PROPOSAL_SETTLEMENT_TEXT_MAX_LENGTH = 300;
 export const PROPOSAL_SETTLEMENTS_HEADING = "【上一轮修改的处理结果】";
-const ATTACHMENTS_LEFT_OUT = "（当时的附件没有带入本轮）";
 
 const PROPOSAL_SETTLEMENT_STATUS_TEXT = {
   saved: "已保存",
@@ -52,8 +51,7 @@ export type SettlementCandidates = (message: ChatMessage) => readonly Settlement
 export function collectProposalSettlements(
   messages: readonly ChatMessage[],
   candidatesOf: SettlementCandidates,
-  /** Of the unfinished prompts, and of the results. */
-  maxLength = CARRIED_TEXT_LENGTH,
+  next: NextPrompt,
 ): ProposalSettlementReport | undefined {
   const lastPrompt = messages.findLast(({ role }) => role === "user");
   const threshold = lastPrompt ? timeOf(lastPrompt.createdAt) : Number.NEGATIVE_INFINITY;
@@ -64,20 +62,26 @@ export function collectProposalSettlements(
       settlement && timeOf(settledAt) > threshold ? [settlement] : [],
     );
   const all = [...settled, ...refusedChanges(messages.at(-1))];
-  const { prompts, hadAttachments, replyEnd } = unfinishedTurns(messages, maxLength);
-  const results = resultsOfLastRuns(messages, maxLength);
-  if (all.length + prompts.length + results.length === 0) return undefined;
+  const { prompts, replies, replyEnd, answer } = unfinishedTurns(messages, next);
+  // What a finished run was given stands in the changes that it has made.
+  const isWritten = answer && candidatesOf(answer).some(mayBeInText);
+  const runs = answer && !isWritten ? [answer, ...replies] : replies;
+  const room = next.maxLength - [...prompts, replyEnd].join("").length;
+  const results = resultsOfRuns(runs, room);
+  if (all.length + prompts.length + results.length === 0 && replyEnd === "") return undefined;
   const items = all.slice(0, PROPOSAL_SETTLEMENT_MAX_ITEMS);
   const omittedCount = all.length - items.length;
   return {
     items,
     ...(omittedCount > 0 && { omittedCount }),
-    ...(prompts.length > 0 && {
-      unfinishedPrompts: hadAttachments ? [...prompts, ATTACHMENTS_LEFT_OUT] : prompts,
-    }),
+    ...(prompts.length > 0 && { unfinishedPrompts: prompts }),
     ...(replyEnd !== "" && { unfinishedReplyEnd: replyEnd }),
     ...(results.length > 0 && { results }),
   };
+}
+
+function mayBeInText({ settlement }: SettlementCandidate): boolean {
+  return settlement === null || settlement.status === "saved";
 }
 
 /** A reply may claim changes of which none was accepted by a tool. */
@@ -179,10 +183,12 @@ function renderUnfinishedPrompts({
   unfinishedPrompts = [],
   unfinishedReplyEnd,
 }: ProposalSettlementReport): string {
-  if (unfinishedPrompts.length === 0) return "";
+  if (unfinishedPrompts.length === 0 && !unfinishedReplyEnd) return "";
   return [
     "【中断的请求】",
-    "用户的以下请求在完成之前中断了，不在对话历史里。用户说“继续”时指的就是它；已经完成的部分以处理结果和当前内容为准：",
+    unfinishedPrompts.length > 0
+      ? "用户的以下请求在完成之前中断了，不在对话历史里。用户说“继续”时指的就是它；已经完成的部分以处理结果和当前内容为准："
+      : "用户上一次发送当前请求时，运行在完成之前中断了。",
     ...unfinishedPrompts.map((prompt) => `- ${prompt}`),
     ...(unfinishedReplyEnd
       ? [

@@ -37,3 +37,15 @@ export function newestTexts(texts: readonly string[], most: number): readonly st
   }
   return kept.reverse();
 }
+
+/** The texts, of which the longest are cut to one length so that all fit together. */
+export function evenlyCutTexts(texts: readonly string[], most: number): readonly string[] {
+  let room = most;
+  const lengths = texts.map(({ length }) => length).sort((one, other) => one - other);
+  for (const [at, length] of lengths.entries()) {
+    const share = Math.floor(room / (lengths.length - at));
+    if (length > share) return texts.map((text) => cutText(text, share));
+    room -= length;
+  }
+  return texts;
+}

@@ -6,6 +6,7 @@ import { DEFAULT_DOCUMENT } from "@/domain/workspace/default-document";
 import { MemoryDisk } from "@/platform/memory/files";
 import { memoryPlatform } from "@/platform/memory/platform";
 import type { Platform } from "@/platform/platform";
+import { failDisk, hookedFiles } from "../../../../tests/support/apps/agent";
 import { faultyFiles, testEveryFault } from "../../../../tests/support/disk/faults";
 import { storageOn, textsIn } from "../../../../tests/support/storage/files";
 import { appStorageOn } from "../../../../tests/support/storage/workspace";
@@ -175,6 +176,20 @@ describe("a damaged file", () => {
     const aside = files.filter(([path]) => path.startsWith(`${file}.corrupt-`));
     expect(aside.map(([, content]) => content)).toEqual(['{"schemaVersion":1,']);
     expect((await legacyOn(device).bootstrap()).recoveryWarnings).toEqual([]);
+  });
+
+  test("of preferences, damaged or unreadable for a moment, lets the author approve each change", async () => {
+    const device = await deviceWith({ "preferences.json": "{" });
+    const { hooks, device: hooked } = hookedFiles();
+    hooks.before = (method, path) =>
+      method === "readText" && path.endsWith("preferences.json") && failDisk();
+    for (const opened of [hooked(device), device]) {
+      const { preferences } = await legacyOn(opened).bootstrap();
+      expect(preferences).toEqual({
+        ...DEFAULT_USER_PREFERENCES,
+        permissionMode: "request-approval",
+      });
+    }
   });
 
   test("model settings that can't be read are never overwritten by a change", async () => {
