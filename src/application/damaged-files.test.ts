@@ -119,6 +119,7 @@ test("a damaged open chat leaves the earlier ones where they are, and its change
   const app = await broken.restart();
   expect(app.state.conversation.history.map(({ id }) => id)).toEqual(chats);
   expect(app.state.conversation.messages.map(({ id }) => id)).toEqual([first.reply.id]);
+  expect(await app.state.countWaitingChanges(app.state.conversation.activeSessionId)).toBe(1);
   doneValue(await app.state.approveAgentProposal(app.reservation()));
   expect(app.proposals).toMatchObject([{ status: "applied" }]);
 

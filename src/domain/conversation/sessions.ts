@@ -42,7 +42,7 @@ export function allConversationMessages(conversation: Conversation): readonly Ch
 /** How much of an earlier session is read: all of it, or what the history shows. */
 export type SessionPart = "whole" | "excerpt";
 
-/** Where a session's deletion is felt. "for now": another device keeps it, and a sync brings it back. */
+/** Where a session's deletion is felt. "for now": a device that has it keeps it, and sync brings it back. */
 export type DeletionReach = "this device" | "all devices" | "this device for now";
 
 /** The conversation with a session that was read on demand. */

@@ -146,9 +146,8 @@ export class ConversationFileStore implements SweptConversations {
       const { record, reference } = session;
       const head = isReadSession(session)
         ? session.record
-        : await codec.readHead(session).catch(() => undefined);
-      const unreadable = { id: record.id, updatedAt: LONG_AGO, messages: [] };
-      return listingOf(head ?? unreadable, reference.hash);
+        : await codec.readHead(session).catch(() => ({ updatedAt: LONG_AGO, messages: [] }));
+      return listingOf({ ...head, id: record.id }, reference.hash);
     });
   }
 
@@ -204,12 +203,14 @@ export class ConversationFileStore implements SweptConversations {
     await this.deleteDisposable(folder, needed);
     if (!folder.isGarbageKnown) {
       const sessions = stored.sessions.filter((session) => !isReadSession(session));
-      const unknown = sessions.filter(({ reference }) => !unread.has(reference.hash));
-      if (unknown.length > 0) return unknown.map(({ reference }) => reference);
-      for (const { reference } of sessions) {
-        for (const hash of unread.get(reference.hash) ?? []) needed.add(hash);
+      const nodes = sessions.map(({ reference }) => unread.get(reference.hash));
+      // What a damaged session needs may look like garbage. All of it stays until another sweep.
+      if (!nodes.includes(null)) {
+        const unknown = sessions.filter((_, at) => nodes[at] === undefined);
+        if (unknown.length > 0) return unknown.map(({ reference }) => reference);
+        for (const hashes of nodes) for (const hash of hashes ?? []) needed.add(hash);
+        await this.deleteOthers(path, needed);
       }
-      await this.deleteOthers(path, needed);
     }
     await this.backend.delete(marker);
     return [];

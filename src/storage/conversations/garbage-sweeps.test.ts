@@ -211,6 +211,36 @@ test.each(["gone", "damaged"])(
   },
 );
 
+test("a damaged session keeps the garbage until it is deleted, and costs no later start a sweep", async () => {
+  const phone = await started(new MemoryDisk());
+  const { backend } = storageOn(phone);
+  const history = ["甲", "乙", "丙"].map((text) => ({
+    ...{ id: text, selectedModelId: "", createdAt: AT, updatedAt: AT },
+    messages: [said(`m${text}`, text.repeat(1500), "complete")],
+  }));
+  await appOn(phone, new Dice(0)).conversations.save(PATH, {
+    ...createEmptyConversation(AT),
+    history,
+  });
+  for (const [path, text] of Object.entries(await textsIn(backend))) {
+    if (text.includes("乙乙")) await backend.write(path, "");
+  }
+
+  for (const [deleted, left] of [
+    ["甲", ["甲甲", "丙丙"]],
+    ["乙", ["丙丙"]],
+  ] as const) {
+    const { conversations, sweeps } = appOn(phone, new Dice(0));
+    const { conversation } = await conversations.load(PATH);
+    const without = deleteConversationSession(conversation, deleted, "new", AT);
+    await conversations.save(PATH, required(without));
+    await sweeps.sweep(PATH, conversations.files);
+    const texts = Object.values(await textsIn(backend)).join("");
+    expect(["甲甲", "丙丙"].filter((text) => texts.includes(text))).toEqual(left);
+    expect(await conversations.files.isSettled(PATH)).toBe(true);
+  }
+});
+
 interface Moment {
   readonly dice: Dice;
   readonly at: string;

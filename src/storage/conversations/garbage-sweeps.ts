@@ -1,7 +1,7 @@
 import type { ConversationBlobReference } from "./files";
 
-/** By the hash of an unread session: the hashes of all its blobs. */
-export type UnreadNodes = ReadonlyMap<string, ReadonlySet<string>>;
+/** By the hash of an unread session: the hashes of all its blobs, or null when one of them is damaged. */
+export type UnreadNodes = ReadonlyMap<string, ReadonlySet<string> | null>;
 
 export interface SweptConversations {
   /**
@@ -25,7 +25,7 @@ export interface GarbageSweepsOptions {
  * an unread session. To find out, every message is read once, in idle time and without a lock.
  */
 export class GarbageSweeps {
-  /** By path. One that has failed stays, or a damaged session would have all others read again and again. */
+  /** By path. One that has failed stays, or each reply would have all sessions read again. */
   private readonly sweeps = new Map<string, Promise<void>>();
 
   constructor(private readonly options: GarbageSweepsOptions) {}
@@ -44,22 +44,17 @@ export class GarbageSweeps {
 
   private async run(path: string, files: SweptConversations): Promise<void> {
     const { withLock, idle } = this.options;
-    const nodes = new Map<string, ReadonlySet<string>>();
-    let failed: { readonly hash: string; readonly cause: unknown } | undefined;
+    const nodes = new Map<string, ReadonlySet<string> | null>();
     await idle("first");
     for (;;) {
       const unknown = await withLock(path, () => files.sweepGarbage(path, nodes));
       if (unknown.length === 0) return;
-      // One that is no longer stored had only changed since it was listed.
-      if (unknown.some(({ hash }) => hash === failed?.hash)) throw failed?.cause;
       for (const session of unknown) {
         await idle("next");
-        try {
-          nodes.set(session.hash, await files.nodesOfSession(path, session));
-        } catch (cause) {
-          failed = { hash: session.hash, cause };
-          break;
-        }
+        const needed = await files.nodesOfSession(path, session).catch(() => null);
+        nodes.set(session.hash, needed);
+        // It is damaged, or has only changed since it was listed.
+        if (needed === null) break;
       }
     }
   }

@@ -292,6 +292,46 @@ describe("earlier sessions stay on the disk, unread", () => {
       expect(await blobsOn(phone)).toHaveLength((await blobsOn(copy)).length);
     },
   });
+
+  for (const sessionId of ["new", "same"] as const) {
+    testEveryFault(
+      `a session with ${sessionId} id begins beside all others when the open one is damaged`,
+      {
+        before: async (phone) => {
+          const messages = [...SAVED.messages, message("lost", { content: "坏掉的话" })];
+          await conversationsOn(phone).save(PATH, { ...stored, messages });
+          const { backend } = storageOn(phone);
+          for (const [path, node] of Object.entries(await textsIn(backend))) {
+            if (node.includes("坏掉的话")) await backend.write(path, "");
+          }
+        },
+        run: async (phone) => {
+          const conversations = conversationsOn(phone);
+          const isLost = required(await conversations.setAside(PATH, { sessionId }));
+          expect(["lost", "old:a"].map(isLost)).toEqual([true, false]);
+          const { conversation } = await conversations.load(PATH);
+          await conversations.save(PATH, { ...conversation, messages: [reply("写", "complete")] });
+          await sweepOn(phone, conversations);
+        },
+        after: async (phone, confirmed) => {
+          const conversations = conversationsOn(phone);
+          await conversations.setAside(PATH, { sessionId });
+          const { activeSessionId, messages, history } = (await conversations.load(PATH))
+            .conversation;
+          if (confirmed) expect(messages).toEqual([reply("写", "complete")]);
+          expect(activeSessionId === SAVED.activeSessionId).toBe(sessionId === "same");
+          const [damaged, ...others] = history.map(({ id }) => id);
+          const listed = await conversations.listSessions(PATH);
+          expect(listed.map(({ id }) => id).slice(-history.length)).toEqual([damaged, ...others]);
+          await expect(
+            conversations.readSession(PATH, required(damaged), "whole"),
+          ).rejects.toThrow();
+          const sound = others.map((id) => conversations.readSession(PATH, id, "whole"));
+          expect(await Promise.all(sound)).toEqual([old, doomed, older]);
+        },
+      },
+    );
+  }
 });
 
 describe("the author changes a prompt and runs it again", () => {

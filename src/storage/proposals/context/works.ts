@@ -13,7 +13,7 @@ export interface AgentWorksOptions {
   readonly locks: AgentTransactionLocks;
   readonly books: { loadManifest(type: BookType, projectId: string): Promise<BookProjectManifest> };
   readonly longProjects: { load(projectId: string): Promise<LoadedLongProject> };
-  readonly conversations: Pick<ProjectConversationRepository, "listSessions">;
+  readonly conversations: Pick<ProjectConversationRepository, "listSessions" | "readForExport">;
   readonly proposals: Pick<AgentProposalRepository, "select">;
 }
 
@@ -57,26 +57,25 @@ export class AgentWorks {
     return proposals.filter(({ assistantMessageId }) => messageIds.has(assistantMessageId));
   }
 
-  /**
-   * Of all sessions of the work's conversation, or those that only one of them has: after a damage, a reply
-   * in another session can stand in for a lost one.
-   */
-  private async loadMessageIds(
+  /** Of all sessions of the work's conversation, or those of one that can show its proposals. */
+  private loadMessageIds(
     projectId: string,
     type: WorkspaceType,
     sessionId?: string,
   ): Promise<ReadonlySet<string>> {
     const { locks, conversations } = this.options;
-    const sessions = await locks.runExclusive(projectId, () =>
-      conversations.listSessions(type, projectId),
-    );
-    const isAsked = ({ id }: { readonly id: string }) =>
-      sessionId === undefined || id === sessionId;
-    const asked = new Set(sessions.filter(isAsked).flatMap(({ messageIds }) => messageIds));
-    for (const session of sessions) {
-      if (!isAsked(session)) for (const id of session.messageIds) asked.delete(id);
-    }
-    return asked;
+    return locks.runExclusive(projectId, async () => {
+      if (sessionId === undefined) {
+        const sessions = await conversations.listSessions(type, projectId);
+        return new Set(sessions.flatMap(({ messageIds }) => messageIds));
+      }
+      // After a damage, another session has the replies of one that can't be read, or came back by sync.
+      const session = await conversations
+        .readForExport(type, projectId, sessionId)
+        .catch(() => null);
+      const own = session?.messages.filter(({ remote }) => !remote) ?? [];
+      return new Set(own.map(({ id }) => id));
+    });
   }
 
   /** Null when the work has none. */

@@ -56,7 +56,7 @@ const REACH_NOTES: Readonly<Record<DeletionReach, string>> = {
   "this device": "对话记录将被永久删除，已写入作品的正文会保留。",
   "all devices": "对话记录将被永久删除，同步了对话的其他设备上也会删除。已写入作品的正文会保留。",
   "this device for now":
-    "本机无法读取的记录将被删除，其他设备上的会保留，下次同步时取回。已写入作品的正文会保留。",
+    "本机无法读取的记录将被删除。其他设备上如有这个对话，会保留，并在同步时取回。已写入作品的正文会保留。",
 };
 
 /** Null until it is known. */
