@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
 import { allConversationMessages } from "@/domain/conversation/sessions";
+import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
+import { WORKSPACE_ROOT_DIRECTORY } from "@/storage/files/backend/device-file-tree-backend";
+import { projectRootPath } from "@/storage/files/layout/project-paths";
+import { SYNC_BOOK_IDENTITY } from "@/storage/sync/book-identity";
 import { editableSelections } from "@/storage/workspace/session-recovery";
 import { doneValue } from "../../../tests/support/apps/outcome";
 import { modelConfig } from "../../../tests/support/models/configs";
@@ -88,10 +92,18 @@ test("two texts that began on two blank apps stay two works", { timeout: 60_000 
   const a = await begin(first, "书房的开头");
   const b = await begin(second, "手机的开头");
   for (const app of [a, b, a]) expect((await app.sync()).issues).toEqual([]);
-  for (const app of [a, b]) {
-    const restarted = await app.restart(); // which imports nothing once more
-    const works = ["旧版文稿,书房的开头", "旧版文稿,手机的开头"];
-    expect((await contentsOf(restarted)).works).toEqual(works);
-    expect((await restarted.sync()).progress.title).toBe("检查完成，没有需要传输的修改");
+  const restarted = [await a.restart(), await b.restart()] as const;
+  for (const app of restarted) {
+    const works = ["旧版文稿,书房的开头", "旧版文稿,手机的开头"]; // nothing was imported once more
+    expect((await contentsOf(app)).works).toEqual(works);
+    expect((await app.sync()).progress.title).toBe("检查完成，没有需要传输的修改");
   }
+
+  // One whose own id can't be read any more passes neither for the other nor for deleted.
+  const [other, own] = restarted;
+  const identity = `${projectRootPath("short", LEGACY_PROJECT_ID)}/${SYNC_BOOK_IDENTITY}`;
+  await own.device.platform.files.writeText(`${WORKSPACE_ROOT_DIRECTORY}/${identity}`, "{");
+  const { issues } = await (await own.restart()).sync();
+  expect(issues).toMatchObject([{ key: expect.stringMatching(/^book:book_legacy_/) }]);
+  expect((await other.sync()).issues).toEqual([]);
 });

@@ -89,9 +89,10 @@ test("an initialisation keeps a key that was renewed here, also when it fails", 
     doneValue(await app.state.saveModel(modelConfig(id, { baseUrl: OLD }), key));
   const keysOf = ({ device }: SyncApp) =>
     ["here", "there", "both"].map((id) => device.disk.secrets.get(apiKeySecureStoreKey(id)));
-  for (const id of ["here", "there", "both"]) await saveKey(a, id, "sk-old");
+  for (const id of ["here", "there", "both", "gone"]) await saveKey(a, id, "sk-old");
   for (const app of [a, b]) await app.sync();
   for (const id of ["there", "both"]) await saveKey(a, id, "sk-a");
+  doneValue(await a.state.deleteModel("gone"));
   await a.sync();
   const { token } = await b.previewOf(a);
   for (const id of ["here", "both"]) await saveKey(b, id, "sk-b"); // while the preview is open
@@ -104,8 +105,11 @@ test("an initialisation keeps a key that was renewed here, also when it fails", 
   await b.initializeFrom(a);
   expect(keysOf(b)).toEqual(["sk-b", "sk-a", "sk-b"]);
 
-  // The next sync uploads the one, and asks about the other.
-  expect((await b.sync()).issues).toMatchObject([{ key: "model-config:both", reason: "conflict" }]);
+  // The next sync uploads the one, and asks about the other, and about the one that is deleted there.
+  expect((await b.sync()).issues.map(({ key, reason }) => [key, reason]).sort()).toEqual([
+    ["model-config:both", "conflict"],
+    ["model-config:gone", "delete"],
+  ]);
   await a.sync();
   expect(keysOf(a)).toEqual(["sk-b", "sk-a", "sk-a"]);
 });

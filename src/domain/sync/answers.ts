@@ -25,6 +25,7 @@ export function costsUnseenText(side: Side, issue: SyncIssue, shown: SyncMetadat
   // Without such a card, the author has chosen for all edits that collide, but for no deletion.
   if (card === undefined) return side === "remote" && isUnseenDeletion(issue, shown);
   const [cost, known] = [costOf(side, issue), costOf(side, card)];
+  if (cost.isDeletion && !known.isDeletion) return true; // even of an item without other text
   return cost.items.some((item) =>
     Object.entries(item.files).some(([path, text]) => {
       const isSeen = ({ files }: SyncItem) => sameFileContent(path, ownMember(files, path), text);
@@ -42,18 +43,18 @@ function costOf(side: Side, { base, local, versions, paths }: SyncIssue) {
     ownMember(base?.files ?? {}, path) !== undefined &&
     chosen.every((item) => item === null || ownMember(item.files, path) === undefined);
   return {
+    isDeletion: chosen.every((item) => item === null),
     items: replaced.filter((item) => item !== null),
     includes: (path: string) => isWhole || paths.includes(path) || isDeleted(path),
   };
 }
 
-/** Whether the screen spoke of an edit on the other devices, which have deleted the item since. */
+/** Whether the screen spoke of something else, and the other devices have deleted the item since. */
 function isUnseenDeletion({ key, versions }: SyncIssue, shown: SyncMetadata): boolean {
   if (!versions.every(({ item }) => item === null)) return false;
-  if (shown.pendingIssues.some((issue) => issue.key === key && asksForSide(issue))) return true;
+  const cards = shown.pendingIssues.filter((issue) => issue.key === key);
+  if (cards.some(asksForSide)) return true;
   const revisions = shown.devices.flatMap(({ commit }) => ownMember(commit.items, key) ?? []);
-  return (
-    hasRemoteSyncChange(shown.baselines[key], revisions) &&
-    !isDeletionPublished(revisions.map((revision) => ({ revision })))
-  );
+  if (isDeletionPublished(revisions.map((revision) => ({ revision })))) return false;
+  return cards.length > 0 || hasRemoteSyncChange(shown.baselines[key], revisions);
 }

@@ -48,7 +48,7 @@ export interface SyncPlanInput {
 export async function planSyncItem(input: SyncPlanInput): Promise<SyncPlan> {
   const { key, local, baseline, resolutions } = input;
   const candidates = latestSyncCandidates(input.candidates);
-  const fresh = candidates.filter(({ revision }) => isNewTo(baseline, revision));
+  const fresh = candidates.filter((candidate) => isFresh(baseline, candidate));
   const common = commonSyncAncestor(baseline, input.ancestors, fresh);
   const clocks = mergeSyncClocks([
     baseline?.revision.clock ?? {},
@@ -89,19 +89,28 @@ function mergeCandidates({ local, baseline, common, candidates }: Situation) {
   let item = local;
   const conflicts: string[] = [];
   for (const candidate of candidates) {
-    const { revision } = candidate;
-    if (baseline === undefined || isNewTo(baseline, revision)) {
+    if (isNewTo(baseline, candidate.revision)) {
       const merge = mergeSyncItems(common, item, candidate.item);
       if (merge.conflicts.length === 0) item = merge.item;
       conflicts.push(...merge.conflicts);
-    } else if (
-      clockIncludes(revision.clock, baseline.revision.clock) &&
-      !sameSyncContent(candidate.item, baseline.item)
-    ) {
+    } else if (isFresh(baseline, candidate)) {
       conflicts.push(ITEM_CONFLICT); // two contents under one clock
     }
   }
   return { item, conflicts };
+}
+
+/**
+ * Whether the baseline doesn't know this version. Another content can have its very clock, after a
+ * commit has arrived on which its device had given up.
+ */
+function isFresh(
+  baseline: SyncBaseline | undefined,
+  { revision, item }: ReadSyncCandidate,
+): boolean {
+  if (baseline === undefined || isNewTo(baseline, revision)) return true;
+  const hasSameClock = clockIncludes(revision.clock, baseline.revision.clock);
+  return hasSameClock && !sameSyncContent(item, baseline.item);
 }
 
 /** A novel can be whole on both devices, and yet not hold the changes of both. */

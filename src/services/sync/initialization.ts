@@ -5,7 +5,7 @@ import { clockIncludes, mergeSyncClocks } from "@/domain/sync/clock";
 import { syncDependencies } from "@/domain/sync/dependencies";
 import { distinctlyNamedDevices } from "@/domain/sync/device-names";
 import { checkCancelled, INITIALIZATION_REFUSALS as REFUSALS } from "@/domain/sync/errors";
-import { type SyncItem, syncKey } from "@/domain/sync/item";
+import { isModelKey, type SyncItem, syncKey } from "@/domain/sync/item";
 import type { SyncBaseline, SyncMetadata } from "@/domain/sync/metadata";
 import { modelsChangedHere, movedModels } from "@/domain/sync/models/moves";
 import type { SyncCommit, SyncDeviceCommit, SyncRevision } from "@/domain/sync/remote-records";
@@ -154,7 +154,10 @@ async function withoutOwnModelChanges(
   const inventory = await workspace.list();
   const kept = modelsChangedHere(inventory, synced, items);
   const replaced = items.filter((item) => !kept.has(syncKey(item)));
-  const isKept = ([key]: readonly [string, SyncBaseline]) => kept.has(key);
+  const replacedKeys = new Set(replaced.map(syncKey));
+  // Also one that the source has deleted: without its baseline, it would go back there as a new one.
+  const isKept = ([key]: readonly [string, SyncBaseline]) =>
+    isModelKey(key) && !replacedKeys.has(key);
   return {
     items: replaced,
     baselines: Object.fromEntries([

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { parse } from "@/domain/core/schema";
 import { SyncItemValidationError, SyncPendingWriteError } from "@/domain/sync/errors";
+import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { syncStatusSchema } from "@/domain/sync/status";
 import {
   joinedDevices,
@@ -389,6 +390,32 @@ describe("an answer", () => {
     expect(b.read(STORY, "1.md")).toBe("乙");
   });
 
+  it.each<[string, SyncItem, (b: SyncDevice) => unknown, (a: SyncDevice) => unknown]>([
+    [
+      "an edit of all that it has",
+      library,
+      (b) => b.write(LIBRARY, "quillmere.json", '{"title":"乙"}'),
+      (a) => a.write(LIBRARY, "quillmere.json", '{"title":"甲"}'),
+    ],
+    ["a failed upload", story, (b) => b.write(STORY, "1.md", "乙写的"), () => {}],
+  ])("to a card about %s deletes no item", async (_, item, editHere, editThere) => {
+    const { a, b } = await syncedDevices(item);
+    const key = syncKey(item);
+    editThere(a);
+    await a.sync();
+    editHere(b);
+    const { validate } = b.options.workspace;
+    if (item === story) b.options.workspace.validate = () => Promise.reject(new Error(OFFLINE));
+    expect((await b.sync()).issues).toMatchObject([{ key }]);
+    b.options.workspace.validate = validate;
+    a.items.delete(key);
+    await a.sync();
+    expect((await b.adopt("remote", key)).issues).toMatchObject([{ key }]);
+    expect(b.items.has(key)).toBe(true);
+    expect((await b.adopt("remote", key)).issues).toEqual([]);
+    expect(b.items.has(key)).toBe(false);
+  });
+
   it.each(["remote", "local"] as const)(
     "for the %s side uploads what nobody else has changed",
     async (side) => {
@@ -772,29 +799,35 @@ describe("a storage that has changed behind the devices", () => {
     expect(b.read(STORY, "1.md")).toContain("甲二");
   });
 
-  it("raises a conflict when a late commit has put two versions under one clock", async () => {
-    const { storage, a, b } = await syncedDevices(story);
-    const { write } = a.options.metadata;
-    let deliver = () => {};
-    storage.before = ({ method, path, text = "" }) => {
-      if (method !== "put" || !path.endsWith("head.json")) return;
-      deliver = () => storage.files.set(path, text);
-      a.options.metadata.write = async () => Promise.reject(new Error("killed"));
-      throw new Error(OFFLINE);
-    };
-    a.write(STORY, "1.md", "初稿");
-    await expect(a.sync()).rejects.toThrow(OFFLINE);
-    storage.before = () => {};
-    a.options.metadata.write = write;
-    a.write(STORY, "1.md", "定稿");
-    await a.sync();
-    deliver();
-    await b.sync();
-    expect((await a.sync()).issues).toMatchObject([{ reason: "conflict" }]);
-    await a.adopt("local", STORY);
-    await b.sync();
-    expect(b.read(STORY, "1.md")).toBe("定稿");
-  });
+  it.each([
+    ["local", "定稿"],
+    ["remote", "初稿"],
+  ] as const)(
+    "lets the %s side settle two versions that a late commit has put under one clock",
+    async (side, won) => {
+      const { storage, a, b } = await syncedDevices(story);
+      const { write } = a.options.metadata;
+      let deliver = () => {};
+      storage.before = ({ method, path, text = "" }) => {
+        if (method !== "put" || !path.endsWith("head.json")) return;
+        deliver = () => storage.files.set(path, text);
+        a.options.metadata.write = async () => Promise.reject(new Error("killed"));
+        throw new Error(OFFLINE);
+      };
+      a.write(STORY, "1.md", "初稿");
+      await expect(a.sync()).rejects.toThrow(OFFLINE);
+      storage.before = () => {};
+      a.options.metadata.write = write;
+      a.write(STORY, "1.md", "定稿");
+      await a.sync();
+      deliver();
+      await b.sync();
+      expect((await a.sync()).issues).toMatchObject([{ reason: "conflict" }]);
+      expect((await a.adopt(side, STORY)).issues).toEqual([]);
+      await b.sync();
+      for (const device of [a, b]) expect(device.read(STORY, "1.md")).toBe(won);
+    },
+  );
 });
 
 describe("a sync that breaks off", () => {

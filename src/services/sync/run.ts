@@ -402,11 +402,14 @@ class SyncRun {
 
     // To keep the local version is to turn down every deletion, and nothing else.
     const turnedDown = keepsLocal ? read.candidates.filter(({ item }) => item === null) : [];
+    const remaining = read.candidates.filter((candidate) => !turnedDown.includes(candidate));
+    // Of equal versions the plan keeps the first, and this device's own is no remote side to adopt.
+    const isOwn = ({ deviceId }: SyncCandidate) => deviceId === metadata.deviceId;
     const planned = await planSyncItem({
       key,
       local,
       baseline,
-      candidates: read.candidates.filter((candidate) => !turnedDown.includes(candidate)),
+      candidates: [...remaining.filter((one) => !isOwn(one)), ...remaining.filter(isOwn)],
       ancestors: metadata.ancestors[key] ?? [],
       resolutions,
       hash: (text) => remote.hashOf(text),

@@ -5,6 +5,7 @@ import { SyncPendingWriteError } from "@/domain/sync/errors";
 import type { SyncItem } from "@/domain/sync/item";
 import { isWorkKey, syncKey } from "@/domain/sync/item";
 import type { SyncMetadata } from "@/domain/sync/metadata";
+import { portableBookSchema } from "@/domain/sync/portable-book";
 import type { SyncInventory, SyncWorkspace } from "@/domain/sync/ports";
 import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import type { Digests } from "@/platform/platform";
@@ -22,7 +23,12 @@ import { removeDeletedLibraryMemberships } from "@/storage/libraries/transaction
 import type { RootContent } from "@/storage/workspace/legacy/root-content";
 import type { RegistryRepository } from "@/storage/workspace/registries";
 import type { UnsavedTextJournal } from "@/storage/workspace/unsaved-text-journal";
-import { mobileId, SYNC_BOOK_IDENTITY, syncBookIdentitySchema } from "./book-identity";
+import {
+  DESKTOP_BOOK_MANIFEST,
+  mobileId,
+  SYNC_BOOK_IDENTITY,
+  syncBookIdentitySchema,
+} from "./book-identity";
 import type { ConversationSyncTarget } from "./conversations/port";
 import type { MobileConversationSyncStateStore } from "./conversations/state-store";
 import { stageWorkspace } from "./initialization/staging";
@@ -165,9 +171,11 @@ export class MobileSyncWorkspace implements SyncWorkspace {
         if (!book) return;
         const portableId = createWorkspaceStableId(location.localId, createOperationId());
         const source = { ...book.identity.source, id: portableId };
-        const path = joinWorkspacePath(location.root, SYNC_BOOK_IDENTITY);
         const identity = { ...book.identity, portableId, source };
-        await writer.writeJson(path, identity, syncBookIdentitySchema);
+        const pathOf = (name: string) => joinWorkspacePath(location.root, name);
+        await writer.writeJson(pathOf(SYNC_BOOK_IDENTITY), identity, syncBookIdentitySchema);
+        // Names the work where the first file is damaged: its folder has the other device's id.
+        await writer.writeJson(pathOf(DESKTOP_BOOK_MANIFEST), source, portableBookSchema);
       }),
     );
   }

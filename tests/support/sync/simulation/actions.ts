@@ -360,9 +360,12 @@ function sync(device: SimulatedDevice, { dice, log }: Simulation) {
 }
 
 async function adoptEitherSide(device: SimulatedDevice, simulation: Simulation) {
-  const issue = simulation.dice.pick(device.metadata?.pendingIssues ?? []);
-  if (issue)
-    await adopt(device, simulation, simulation.dice.chance(50) ? "local" : "remote", issue);
+  const { dice } = simulation;
+  const open = device.metadata?.pendingIssues ?? [];
+  const issue = dice.pick(open);
+  const issues = dice.chance(40) ? open : issue ? [issue] : [];
+  if (issues.length > 0)
+    await adopt(device, simulation, dice.chance(50) ? "local" : "remote", ...issues);
 }
 
 /** The author gives up the other side's words, but only those that it had uploaded. */
@@ -370,16 +373,17 @@ export async function adopt(
   device: SimulatedDevice,
   simulation: Simulation,
   side: "local" | "remote",
-  issue: SyncIssue,
+  ...issues: readonly SyncIssue[]
 ) {
   const { log } = simulation;
-  const { key } = issue;
-  log.push(`  ${side} for ${key}`);
-  const isGivenUp = wordsAskedAbout(issue, device);
+  const keys = [...new Set(issues.map(({ key }) => key))];
+  log.push(`  ${side} for ${keys}`);
+  const asked = issues.map((issue) => wordsAskedAbout(issue, device));
+  const isGivenUp = (word: string) => asked.some((is) => is(word));
   const run = async () => {
-    await attempt(device, log, device.app.sync({ adoption: { side, keys: [key] } }));
+    await attempt(device, log, device.app.sync({ adoption: { side, keys } }));
     const kept = device.words;
-    const uploaded = simulation.uploadedWordsOf(key).filter(isGivenUp);
+    const uploaded = keys.flatMap((key) => simulation.uploadedWordsOf(key)).filter(isGivenUp);
     simulation.release(uploaded.filter((word) => !kept.has(word)));
   };
   await choose(device, simulation, run, isGivenUp);
