@@ -198,6 +198,32 @@ test("text typed while an approved change lands is saved beside it", async () =>
   expect((await storedLibrary(app, entry)).document.content).toBe(text);
 });
 
+test.each(["writeText", "move"] as const)(
+  "what is typed over a change is saved once, though the save fails half-way (%s)",
+  async (failing) => {
+    const { hooks, device } = hookedFiles();
+    let platform: Platform | undefined;
+    const { app, entry } = await startLibraryApp({
+      device: (one) => {
+        platform = device(one);
+        return platform;
+      },
+    });
+    const path = `catalog-projects/materials/素材/entries/${entry.entryId}.md`;
+    await appStorageOn(required(platform)).files.backend.write(path, "旧文\n\n别处的");
+    app.state.updateLibraryDocument("旧文，我");
+    hooks.before = (method, from) =>
+      method === failing && from.includes(`${entry.entryId}.md`) && failDisk();
+    expect((await app.state.flushLibrary()).status).toBe("failed");
+    hooks.before = () => {};
+    app.state.updateLibraryDocument(app.state.libraryDraft.replace("我", "我的"));
+    doneValue(await app.state.flushLibrary());
+    const text = "旧文，我的\n\n别处的";
+    expect(app.state.libraryDraft).toBe(text);
+    expect((await storedLibrary(app, entry)).document.content).toBe(text);
+  },
+);
+
 test("a text that has lost its end under the author's typing is made whole by the next save", async () => {
   let platform: Platform | undefined;
   const device = (one: Platform) => {

@@ -15,7 +15,6 @@ import {
   libraryDocumentId,
   sameLibrarySelection,
 } from "@/domain/catalog/library/selection";
-import { mergeTyping } from "@/domain/core/text/merge/change";
 import { isLibraryOpen, openLibrarySelection } from "./state";
 
 /** The debounced saving of the open library's document and conversation. */
@@ -68,6 +67,14 @@ function libraryDocumentSlot(
   { get, set }: StoreAccess,
   libraries: LibraryManagementRepository,
 ): DocumentSlot<LibrarySelection | null> {
+  /** False when the document has been closed since. */
+  function showStored(document: LibraryDocument): boolean {
+    const { libraryWorkspace: workspace } = get();
+    const isOpen = sameLibrarySelection(openLibrarySelection(get()), document.selection);
+    if (workspace && isOpen) set({ libraryWorkspace: { ...workspace, document } });
+    return isOpen;
+  }
+
   return {
     textField: "libraryDraft",
     saveStateField: "librarySaveState",
@@ -76,36 +83,20 @@ function libraryDocumentSlot(
     isStale: () => false, // a save finds out, and carries over what was typed
     async write({ selection, content }) {
       const open = get().libraryWorkspace?.document;
-      if (!open || !sameLibrarySelection(open.selection, selection)) return content;
-      const document = await saveTyping(libraries, open, content);
-      const { libraryWorkspace: workspace, libraryDraft } = get();
-      if (workspace && sameLibrarySelection(workspace.document.selection, selection)) {
-        set({
-          libraryWorkspace: { ...workspace, document },
-          libraryDraft: mergeTyping(content, libraryDraft, document.content),
-        });
+      if (!open || !sameLibrarySelection(open.selection, selection)) return undefined;
+      try {
+        showStored(await libraries.saveDocument(open.selection, content, open.revision));
+        return undefined;
+      } catch (failure) {
+        if (!(failure instanceof StaleLibraryDocumentError)) throw failure;
+        const stored = await libraries.loadDocument(open.selection);
+        if (!showStored(stored)) return undefined; // whoever closed it has kept what was typed
+        // A text that has lost its end, or all, may be a damaged file, and the editor has the only copy.
+        const mayBeDamaged = stored.isDamaged || open.content.startsWith(stored.content);
+        return mayBeDamaged ? open.content : stored.content;
       }
-      return document.content;
     },
   };
-}
-
-/** `typed` was made of `open`. Where an agent or a sync has changed the text since, both stay. */
-async function saveTyping(
-  libraries: LibraryManagementRepository,
-  open: LibraryDocument,
-  typed: string,
-): Promise<LibraryDocument> {
-  try {
-    return await libraries.saveDocument(open.selection, typed, open.revision);
-  } catch (failure) {
-    if (!(failure instanceof StaleLibraryDocumentError)) throw failure;
-    const stored = await libraries.loadDocument(open.selection);
-    // A text that has lost its end, or all, may be a damaged file, and the editor has the only copy.
-    const mayBeDamaged = stored.isDamaged || open.content.startsWith(stored.content);
-    const text = mayBeDamaged ? typed : mergeTyping(open.content, typed, stored.content);
-    return saveTyping(libraries, stored, text);
-  }
 }
 
 function libraryConversationSlot(

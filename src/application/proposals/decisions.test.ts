@@ -165,6 +165,23 @@ describe.each(["short", "long"] as const)("in a %s work", (work) => {
     expect(await app.storedText()).toBe("我改的。");
   });
 
+  test.each([
+    ["of three prompts", [0, 1, 2]],
+    ["of one run", [2, 0, 1]],
+  ])("additions %s end in their order, accepted as %j", async (from, order) => {
+    const { app, first } = await twoChapters();
+    const edits = ["甲", "甲乙", "甲乙丙"].map((added) => {
+      const paragraphs = from === "of one run" ? [...added] : [added.at(-1)];
+      return overwrite(first, ["旧文。", ...paragraphs.map((word) => `${word}。`)].join("\n\n"));
+    });
+    if (from === "of one run") app.server.reply(...edits.flat(), "好。");
+    else for (const edit of edits) app.server.reply(...edit, "好。");
+    for (const _ of from === "of one run" ? [0] : edits) await app.state.sendPrompt("写", REVIEW);
+    for (const index of order) await app.state.approveAgentProposal(app.reservation(index));
+    expect(statuses(app)).toEqual(["applied", "applied", "applied"]);
+    expect(await app.storedText()).toBe("旧文。\n\n甲。\n\n乙。\n\n丙。");
+  });
+
   test("a confirmed card is written at once, however the author types on in its paragraph", async () => {
     const { app, first, hooks } = await twoChapters();
     app.server.reply(...overwrite(first, "新文。"), "好。");

@@ -23,8 +23,8 @@ export interface DocumentSlot<Selection> {
   keyOf(selection: Selection): string;
   /** Whether an agent's change of the stored text is under way, which a save would undo. */
   isStale(state: AppState): boolean;
-  /** Gives the text that is then stored, which may also hold what others have written meanwhile. */
-  write(item: DocumentSaveItem<Selection>): Promise<string>;
+  /** Where others have changed the text since, nothing is written: it gives theirs. */
+  write(item: DocumentSaveItem<Selection>): Promise<string | undefined>;
 }
 
 /**
@@ -167,7 +167,7 @@ export class DocumentPersistence<
       for (const [key, item] of this.pending) {
         this.pending.delete(key);
         await this.write(item).then(
-          (content) => this.followTyping({ ...item, content }),
+          () => this.followTyping(item),
           (failure) => this.retryWithNewerText(key, item, failure),
         );
       }
@@ -180,13 +180,15 @@ export class DocumentPersistence<
     if (this.saveState !== "unsaved") this.show("saved");
   }
 
-  private async write(item: DocumentSaveItem<Selection>): Promise<string> {
+  private async write(item: DocumentSaveItem<Selection>): Promise<void> {
     const [known, failed] = this.onDisk;
     if (failed !== undefined) this.failedWrites.add(digestOf(failed));
     this.onDisk = [known, item.content];
-    const stored = await this.slot.write(item);
-    this.acceptStoredText(stored);
-    return stored;
+    const others = await this.slot.write(item);
+    if (others === undefined) return this.acceptStoredText(item.content);
+    // Shown before it is written: if that fails and lands all the same, the next write knows its own text.
+    this.store.set({ [this.slot.textField]: this.carryOver(others) });
+    this.queue(this.captureDocument());
   }
 
   private followTyping(written: DocumentSaveItem<Selection>): void {

@@ -51,7 +51,7 @@ function workspaceDocumentSlot(
         indexTimes.schedule();
         await documents.save(selection, content);
       }
-      return content;
+      return undefined;
     },
   };
 }

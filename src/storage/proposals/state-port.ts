@@ -34,6 +34,7 @@ import {
   ProposalOutdatedError,
 } from "./errors";
 import type { AgentStorageFacade } from "./facade";
+import { type AgentProposalSummary, agentProposalSummary } from "./records/inventory";
 import type { ProposalDecision } from "./records/proposal-repository";
 import { buildApplyIntent } from "./transactions/apply-intent";
 import type { IntentBuilderOptions } from "./transactions/intent-files";
@@ -233,8 +234,9 @@ export class AgentStatePortAdapter implements AgentStatePort {
     const { transactions, locks } = this.storage;
     const accepting = await this.markAccepting(current);
     try {
+      const later = await this.laterOfRun(accepting);
       const { proposal } = await transactions.commitPrepared(accepting.projectId, () =>
-        buildApplyIntent(this.options, accepting, confirmed),
+        buildApplyIntent(this.options, accepting, { confirmed, later }),
       );
       return proposal;
     } catch (cause) {
@@ -244,6 +246,19 @@ export class AgentStatePortAdapter implements AgentStatePort {
       await this.recordFailure(accepting, failure);
       throw failure;
     }
+  }
+
+  /** What the run has proposed later, and is written already; the last written first. */
+  private async laterOfRun(proposal: AgentProposal): Promise<readonly AgentProposal[]> {
+    const { workspaceType, projectId, runId, createdAt } = proposal;
+    const isLater = (one: AgentProposalSummary) =>
+      one.runId === runId && one.status === "applied" && one.createdAt > createdAt;
+    const selected = await this.storage.proposals
+      .select(workspaceType, projectId, isLater)
+      .catch(() => null); // they only matter for the order of what was added
+    return (selected?.proposals ?? [])
+      .filter((one) => isLater(agentProposalSummary(one)) && one.discardedAt === undefined)
+      .sort((a, b) => String(b.appliedAt).localeCompare(String(a.appliedAt)));
   }
 
   /** What is missing may only not be there yet, or never have been. */

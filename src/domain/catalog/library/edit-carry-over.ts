@@ -1,7 +1,8 @@
 import { LIBRARY_AGENT_ENTRY_MAX_CHARACTERS } from "@/domain/catalog/agent/limits";
 import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-revision";
-import { mergeChange, mergeTyping } from "@/domain/core/text/merge/change";
-import { NO_COLLISION, needsConfirmation } from "@/domain/core/text/merge/collision";
+import type { MergedChange } from "@/domain/core/text/merge/change";
+import { needsConfirmation } from "@/domain/core/text/merge/collision";
+import { mergeInOrder, type TextChange } from "@/domain/core/text/merge/in-order";
 import { emptiesLibraryText } from "./emptied-text";
 import { type LibraryEditMutation, renamesEntry } from "./mutation";
 import type { LibraryProposal } from "./proposal";
@@ -17,15 +18,15 @@ const TOO_LONG = `加上这项修改后，正文会超过 ${LIBRARY_AGENT_ENTRY_
 
 /**
  * An edit as it applies to the text and title of today, which may have changed since it was proposed.
- * What it adds comes behind what was added at the same place, unless it `precedes` that.
+ * What it adds comes behind what was added at the same place, but before what the `later` edits have.
  */
 export function carryOverLibraryEdit(
   { baseContent, status }: Pick<LibraryProposal, "baseContent" | "status">,
   mutation: LibraryEditMutation,
   current: { readonly text: string; readonly title: string },
-  precedes: boolean,
+  later: readonly TextChange[],
 ): CarriedOverEdit {
-  const merged = mergeEdit(baseContent, mutation.text, current.text, precedes);
+  const merged = mergeEdit({ before: baseContent, after: mutation.text }, current.text, later);
   if (Math.max(merged.text.length, current.text.length) > LIBRARY_AGENT_ENTRY_MAX_CHARACTERS) {
     return { baseContent, mutation, conflict: TOO_LONG };
   }
@@ -54,15 +55,10 @@ function wasRenamed(mutation: LibraryEditMutation, title: string): boolean {
   return known !== undefined && ![known, mutation.title].includes(title);
 }
 
-function mergeEdit(before: string, after: string, current: string, precedes: boolean) {
-  if (current === before) return { text: after, ...NO_COLLISION };
-  const merged = mergeChange(before, after, current);
+function mergeEdit(edit: TextChange, current: string, later: readonly TextChange[]): MergedChange {
+  const { before, after } = edit;
+  const merged = mergeInOrder(edit, current, later);
   // A clear takes all that is there now, and nothing else may end as one.
-  if (emptiesLibraryText(before, after) || emptiesLibraryText(current, merged.text)) {
-    return { text: after, collides: true, replaces: true };
-  }
-  const behind = mergeTyping(before, current, after);
-  const differsInOrder = behind.length === merged.text.length;
-  const text = !precedes && differsInOrder ? behind : merged.text;
-  return { ...merged, text };
+  const clears = emptiesLibraryText(before, after) || emptiesLibraryText(current, merged.text);
+  return clears && current !== before ? { text: after, collides: true, replaces: true } : merged;
 }

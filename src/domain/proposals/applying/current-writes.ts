@@ -1,8 +1,8 @@
 import type { ContentRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
-import { mergeChange } from "@/domain/core/text/merge/change";
 import type { Collision } from "@/domain/core/text/merge/collision";
-import type { AgentProposalDocumentWrite } from "@/domain/proposals/changes";
+import { mergeInOrder } from "@/domain/core/text/merge/in-order";
+import { type AgentProposalDocumentWrite, documentLane } from "@/domain/proposals/changes";
 import { agentProposalDocumentId } from "@/domain/proposals/documents";
 import { ProposalTargetChangedError } from "@/domain/proposals/planning/merge/snapshot-changes";
 import type { AgentProposal } from "@/domain/proposals/proposal";
@@ -18,12 +18,23 @@ export interface CurrentWrite<Write> extends Collision {
   readonly write: Write;
 }
 
-/** A write as it applies to a text that has changed since the proposal was staged. */
+/**
+ * A write as it applies to a text that has changed since the proposal was staged, also by `later`
+ * proposals that were accepted first.
+ */
 export function currentWrite<
-  Write extends Pick<AgentProposalDocumentWrite, "beforeContent" | "finalContent">,
->(write: Write, { content, revision }: CurrentText): CurrentWrite<Write> {
-  const { beforeContent, finalContent } = write;
-  const merged = mergeChange(beforeContent ?? "", finalContent, content);
+  Write extends Pick<AgentProposalDocumentWrite, "target" | "beforeContent" | "finalContent">,
+>(
+  write: Write,
+  { content, revision }: CurrentText,
+  later: readonly AgentProposal[],
+): CurrentWrite<Write> {
+  const { finalContent } = write;
+  const lane = documentLane(write.target);
+  const laterWrites = later.flatMap(({ documentWrites }) =>
+    documentWrites.filter(({ target }) => documentLane(target) === lane),
+  );
+  const merged = mergeInOrder(textChange(write), content, laterWrites.map(textChange));
   // A clear takes all that is there now, and nothing else may end as one.
   const clears = finalContent !== content && (finalContent === "" || merged.text === "");
   return {
@@ -37,6 +48,14 @@ export function currentWrite<
     replaces: clears || merged.replaces,
   };
 }
+
+const textChange = ({
+  beforeContent,
+  finalContent,
+}: Pick<AgentProposalDocumentWrite, "beforeContent" | "finalContent">) => ({
+  before: beforeContent ?? "",
+  after: finalContent,
+});
 
 /** The removal of a text that goes with a deleted object, as the proposal's card can show it. */
 export function removalOf(

@@ -127,10 +127,11 @@ export class LibraryProposalStorage {
       text: await this.files.content(library, entry),
       title: entry?.title ?? asked.title,
     };
-    const precedes =
-      current.text !== proposal.baseContent &&
-      (await this.wasOvertaken(library, proposal, asked.documentId));
-    const edit = carryOverLibraryEdit(proposal, asked, current, precedes);
+    const later =
+      current.text === proposal.baseContent
+        ? []
+        : await this.acceptedLaterEdits(library, proposal, asked.documentId);
+    const edit = carryOverLibraryEdit(proposal, asked, current, later);
     const { conflict, ...result } = edit;
     if (conflict !== undefined) return { conflict, result };
     const { mutation } = edit;
@@ -146,21 +147,24 @@ export class LibraryProposalStorage {
     return { change, result: { ...result, undoSnapshot } };
   }
 
-  /** Whether a change of the same text was proposed later, and accepted first. */
-  private async wasOvertaken(
+  /** What was proposed later for the same text and accepted first; the last comes first. */
+  private async acceptedLaterEdits(
     library: OpenLibrary,
     { sessionId, createdAt }: LibraryProposal,
     documentId: string,
-  ): Promise<boolean> {
+  ) {
     const ofSession = await this.proposals.list(library, sessionId);
-    return ofSession.some(
-      (other) =>
-        other.status === "accepted" &&
-        other.discardedAt === undefined &&
-        other.createdAt > createdAt &&
-        other.mutation.operation !== "create" &&
-        other.mutation.documentId === documentId,
-    );
+    return ofSession
+      .filter(
+        ({ status, discardedAt, mutation, ...other }) =>
+          status === "accepted" &&
+          discardedAt === undefined &&
+          other.createdAt > createdAt &&
+          mutation.operation !== "create" &&
+          mutation.documentId === documentId,
+      )
+      .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+      .map(({ baseContent, mutation }) => ({ before: baseContent, after: mutation.text }));
   }
 
   private async commit(

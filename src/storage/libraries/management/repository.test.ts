@@ -212,13 +212,17 @@ describe("proposals", () => {
       ["一。\n", ["1", "2"], "一。\n\n甲。\n\n乙。"],
       ["一。\r\n二。", ["1", "2"], "一。\r\n二。\r\n\r\n甲。\r\n\r\n乙。"],
       ["", ["1", "2"], "甲。\n\n乙。"],
+      ["一。", ["1", "3", "2"], "一。\n\n甲。\n\n乙。\n\n丙。"],
+      ["一。", ["3", "1", "2"], "一。\n\n甲。\n\n乙。\n\n丙。"],
+      ["一。", ["3", "2", "1"], "一。\n\n甲。\n\n乙。\n\n丙。"],
     ])("additions keep their order: %j, %j", async (before, order, text) => {
       const { storage, libraries, entry } = await setUp();
       await typeInto(storage, entry, before);
       const lineBreak = before.includes("\r") ? "\r\n" : "\n";
       const added = (words: string) => `${before.trimEnd()}${lineBreak.repeat(2)}${words}`.trim();
-      await libraries.saveProposal(addition("1", entry, before, added("甲。")));
-      await libraries.saveProposal(addition("2", entry, before, added("乙。")));
+      for (const [id, words] of Object.entries({ 1: "甲。", 2: "乙。", 3: "丙。" })) {
+        await libraries.saveProposal(addition(id, entry, before, added(words)));
+      }
       for (const id of order) {
         const { status } = await libraries.applyProposal(entry, id);
         if (status === "conflict") await libraries.applyProposal(entry, id);

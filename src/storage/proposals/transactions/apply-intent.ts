@@ -49,6 +49,13 @@ import {
 } from "./intent-files";
 import { workFilePath } from "./work-files";
 
+interface AcceptedDecision {
+  /** Whether the author has seen the card of a conflict. */
+  readonly confirmed: boolean;
+  /** The proposals of the same run that were made later and are written already, the last written first. */
+  readonly later: readonly AgentProposal[];
+}
+
 /**
  * The intent that applies an accepted proposal: the work's files, the conversation, and the proposal
  * as "applied" with what is needed to undo it. Writes nothing but pieces of the conversation.
@@ -56,11 +63,11 @@ import { workFilePath } from "./work-files";
 export async function buildApplyIntent(
   options: IntentBuilderOptions,
   accepting: AgentProposal,
-  confirmed: boolean,
+  decision: AcceptedDecision,
 ): Promise<PreparedProposal> {
   if (accepting.status !== "accepting") throw new Error("只有 accepting 提案可以构建写回事务。");
   const planWorkspace = accepting.workspaceType === "long" ? longWorkspacePlan : bookWorkspacePlan;
-  const { proposal, ...changes } = await planWorkspace(options, accepting, confirmed);
+  const { proposal, ...changes } = await planWorkspace(options, accepting, decision);
   const undoSnapshot = await captureProposalUndo(options, proposal, changes);
   const decidedAt = options.now();
   const applied = parse(agentProposalSchema, {
@@ -84,7 +91,7 @@ interface WorkspacePlan extends FileChanges {
 async function bookWorkspacePlan(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
-  confirmed: boolean,
+  { confirmed, later }: AcceptedDecision,
 ): Promise<WorkspacePlan> {
   const { projectId, bookOperationBatch: stored } = proposal;
   if (!stored) throw new Error("当前短篇或剧本提案缺少可自包含重放的结构批次。");
@@ -92,7 +99,7 @@ async function bookWorkspacePlan(
   if (manifest.id !== projectId) throw new Error("提案与当前作品身份不匹配。");
   const structure = currentBookProposalBatch(stored, manifest, options.now());
   const values = mergeNewerBookValues(stored, structure);
-  const files = await currentFiles(options, proposal, bookFilePlan(structure));
+  const files = await currentFiles(options, proposal, bookFilePlan(structure), later);
   const batch = { ...values.batch, documentWrites: files.documentWrites };
   const current = withCurrentTexts({ ...proposal, bookOperationBatch: batch }, files);
   if (needsConfirmation(anyCollision([values, files]), confirmed)) {
@@ -111,7 +118,7 @@ async function bookWorkspacePlan(
 async function longWorkspacePlan(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
-  confirmed: boolean,
+  { confirmed, later }: AcceptedDecision,
 ): Promise<WorkspacePlan> {
   const { projectId, longOperationBatch: stored } = proposal;
   if (!stored) throw new Error("当前长篇提案缺少可自包含重放的结构批次。");
@@ -119,7 +126,7 @@ async function longWorkspacePlan(
   const structure = currentLongProposalBatch(stored, index, options.now());
   await assertCommittedTexts(options, proposal, structure);
   const values = mergeNewerLongValues(stored, structure);
-  const files = await currentFiles(options, proposal, longFilePlan(structure));
+  const files = await currentFiles(options, proposal, longFilePlan(structure), later);
   const batch = withLongDocumentWrites(values.batch, files.documentWrites);
   const isOutdated = needsConfirmation(anyCollision([values, files]), confirmed);
   // A proposal that waits on needs the neighbours by which a later acceptance finds its place.

@@ -36,10 +36,11 @@ export async function currentFiles<Write extends AgentProposalDocumentWrite>(
   options: IntentBuilderOptions,
   proposal: AgentProposal,
   { documents, records, removedFiles }: FilePlan<Write>,
+  later: readonly AgentProposal[],
 ): Promise<CurrentFiles<Write>> {
   assertFileCountFits(documents.length + records.length + removedFiles.length);
   const written = await mapConcurrently(documents, (document) =>
-    currentDocument(options, proposal, document),
+    currentDocument(options, proposal, document, later),
   );
   const seen = new Map(proposal.baseRevisions.map((base) => [base.targetLane, base.revision]));
   const removed = await mapConcurrently(removedFiles, (file) =>
@@ -62,6 +63,7 @@ async function currentDocument<Write extends AgentProposalDocumentWrite>(
   options: IntentBuilderOptions,
   work: Work,
   { path, write }: PlannedDocument<Write>,
+  later: readonly AgentProposal[],
 ): Promise<CurrentWrite<Write> & { readonly file: IntentFileWrite }> {
   if (write.baseRevision === null) {
     return { write, ...NO_COLLISION, file: fileWrite(path, null, write.finalContent) };
@@ -70,7 +72,7 @@ async function currentDocument<Write extends AgentProposalDocumentWrite>(
   const isUnchanged = revision === null || revision.value === write.baseRevision.value;
   const current = isUnchanged
     ? { write, ...NO_COLLISION }
-    : currentWrite(write, await textOf(options, work, path, revision));
+    : currentWrite(write, await textOf(options, work, path, revision), later);
   return { ...current, file: fileWrite(path, revision, current.write.finalContent) };
 }
 

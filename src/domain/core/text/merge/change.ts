@@ -67,14 +67,19 @@ function mergeSentences(
     const isShared = region.own.length > 0 && region.others.length > 0;
     collides ||= isShared;
     const placed = isShared ? placedAmongOthers(base, region) : [...region.own, ...region.others];
-    replaces ||= !placed;
-    for (const change of placed ?? settledChanges(base, region, winner)) merged.apply(change);
+    const settled = placed ?? settledChanges(base, region, winner);
+    replaces ||= !placed && !isSame(settled, settledChanges(base, region, "both"));
+    for (const change of settled) merged.apply(change);
   }
   return { text: merged.end(), collides, replaces };
 }
 
+const keyOf = ({ start, end, lines }: Hunk) => `${start} ${end} ${lines.join("")}`;
+
+const isSame = (some: readonly Hunk[], others: readonly Hunk[]) =>
+  some.map(keyOf).join("\n") === others.map(keyOf).join("\n");
+
 function without(changes: readonly Hunk[], others: readonly Hunk[]): readonly Hunk[] {
-  const keyOf = ({ start, end, lines }: Hunk) => `${start} ${end} ${lines.join("")}`;
   const known = new Set(others.map(keyOf));
   return changes.filter((change) => !known.has(keyOf(change)));
 }
@@ -125,8 +130,7 @@ function joinedOverEmptyLines(hunks: readonly Hunk[], base: readonly string[]): 
 
 /**
  * Changes that only meet at an edge don't collide: what is inserted there has its place between them.
- * Of two insertions at one place the change's own comes first, so that the changes of one run get
- * their order back in whichever order they are accepted.
+ * Of two insertions at one place the change's own comes first; `mergeInOrder` turns that round.
  */
 function regionsOf(
   base: readonly string[],
