@@ -198,6 +198,29 @@ test.each([
   expect(await run.text(target)).toBe(original);
 });
 
+test.each([
+  ["a section", bookRun, section(0)],
+  ["a chapter", novelRun, chapterTarget("chapter_6", "body")],
+  ["a volume", novelRun, lastVolume],
+])("so they are in %s where the author has typed beside both", async (_what, start, target) => {
+  const run = await start();
+  const original = "风停了。钟敲了三下。";
+  const passage = "林晚走上楼梯。钟敲了三下。";
+  await run.approve(await run.rewrite(target, original));
+  const later = await agentRunOn(run.storage, target.workspaceType, run.projectId, "run_3");
+  const first = await later.rewrite(target, passage, original);
+  const second = await later.rewrite(target, "林晚慢慢走上楼梯。钟敲了三下。", passage);
+  const author = await agentRunOn(run.storage, target.workspaceType, run.projectId, "run_4");
+  await author.approve(await author.rewrite(target, "风停了。谁？钟敲了三下。"));
+
+  await expect(later.approve(second)).rejects.toThrow("「改写」。请先接受或拒绝那一项。");
+  for (const proposal of [first, second]) {
+    await expectConflict(later, proposal);
+    await later.retry(proposal);
+  }
+  expect(await run.text(target)).toBe("林晚慢慢走上楼梯。谁？钟敲了三下。");
+});
+
 test("a plot stage's description that the author has rewritten needs a confirmation", async () => {
   const run = await bookRun();
   const { id = "", title = "" } = smallBook().plotStages[0] ?? {};

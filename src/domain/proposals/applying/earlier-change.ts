@@ -1,11 +1,11 @@
 import { mergeChange } from "@/domain/core/text/merge/change";
+import { anyCollision, type Collision, NO_COLLISION } from "@/domain/core/text/merge/collision";
 import {
   isLongCandidate,
   storedWork,
   type WorkCandidate,
   withProposal,
   writesTo,
-  writtenText,
 } from "@/domain/proposals/candidate";
 import { documentLane, operationTargets } from "@/domain/proposals/changes";
 import { type AgentProposal, isActiveProposalStatus } from "@/domain/proposals/proposal";
@@ -33,36 +33,49 @@ export function earlierChange(
     )
     .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1));
   let work = storedWork(stored);
+  const hasPlace = !collisionWith(work, proposal, current).replaces;
   return earlier.find((one) => {
     work = withProposal(work, one) ?? work;
-    return !collidesWith(work, proposal, current);
+    const { collides, replaces } = collisionWith(work, proposal, current);
+    // The author may have typed beside both.
+    return !collides || (!hasPlace && !replaces);
   });
 }
 
 const lanesOf = ({ operations }: AgentProposal): ReadonlySet<string> =>
   new Set(operations.flatMap(operationTargets).map(documentLane));
 
-function collidesWith(work: WorkCandidate, proposal: AgentProposal, current: AgentProposal) {
-  if (!withProposal(work, proposal) || valuesCollide(work, proposal)) return true;
+const NO_PLACE: Collision = { collides: true, replaces: true };
+
+function collisionWith(
+  work: WorkCandidate,
+  proposal: AgentProposal,
+  current: AgentProposal,
+): Collision {
+  if (!withProposal(work, proposal)) return NO_PLACE;
   const today = new Map(
     current.documentWrites.map((write) => [documentLane(write.target), write.beforeContent]),
   );
-  return proposal.documentWrites.some(({ target, beforeContent, finalContent }) => {
+  const texts = proposal.documentWrites.map(({ target, beforeContent, finalContent }) => {
     const writes = writesTo(target, work.proposals);
-    if (writes === "deleted") return true;
-    const text = writtenText(today.get(documentLane(target)) ?? null, writes);
-    return mergeChange(beforeContent ?? "", finalContent, text).collides;
+    if (writes === "deleted") return NO_PLACE;
+    const text = writes.reduce(
+      (before, write) => mergeChange(write.beforeContent ?? "", write.finalContent, before).text,
+      today.get(documentLane(target)) ?? "",
+    );
+    return mergeChange(beforeContent ?? "", finalContent, text);
   });
+  return anyCollision([...texts, valuesCollision(work, proposal)]);
 }
 
-function valuesCollide(work: WorkCandidate, proposal: AgentProposal): boolean {
+function valuesCollision(work: WorkCandidate, proposal: AgentProposal): Collision {
   const { bookOperationBatch: book, longOperationBatch: long } = proposal;
   if (isLongCandidate(work)) {
-    if (!long) return false;
+    if (!long) return NO_COLLISION;
     const batch = currentLongProposalBatch(long, work.structure, long.createdAt);
-    return mergeNewerLongValues(long, batch).collides;
+    return mergeNewerLongValues(long, batch);
   }
-  if (!book) return false;
+  if (!book) return NO_COLLISION;
   const batch = currentBookProposalBatch(book, work.structure, book.createdAt);
-  return mergeNewerBookValues(book, batch).collides;
+  return mergeNewerBookValues(book, batch);
 }

@@ -63,6 +63,13 @@ it.each([
     "林晚慢慢走上楼梯。灯灭了。门开着。\n\n风停了。",
   ],
   [
+    "a paragraph that the change moves, and in which two sentences were joined",
+    "风停了，街上一个人也没有。\n\n林晚走上楼梯。茶凉透了。",
+    "林晚走上楼梯。茶凉透了。\n\n风停了，街上一个人也没有。",
+    "风停了，街上一个人也没有。\n\n林晚走上楼梯，茶凉透了。",
+    "林晚走上楼梯，茶凉透了。\n\n风停了，街上一个人也没有。",
+  ],
+  [
     "a line break that went with the end of one paragraph and all of the next",
     "风停了。钟响了。\n\n灯灭了。\n\n林晚走上楼梯。",
     "风停了。钟响了。\n\n灯灭了。\n\n林晚走上楼梯。\n\n门开着。",
@@ -197,6 +204,13 @@ it.each([
     "林晚走上楼梯。",
     "风停了，林晚走上楼梯。",
     "风停了，林晚走上楼梯。",
+  ],
+  [
+    "a sentence that is gone, and to which the change has joined another",
+    "风停了。林晚走上楼梯。茶凉透了。",
+    "风停了。林晚走上楼梯，茶凉透了。",
+    "风停了。茶凉透了。",
+    "风停了。茶凉透了。",
   ],
   [
     "a sentence in whose place more was written, which stays beside what replaces it",

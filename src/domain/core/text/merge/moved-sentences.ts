@@ -1,5 +1,5 @@
 import type { Hunk } from "./hunks";
-import { holdsPiece, isCorrection, MAX_PAIRS } from "./sentence-changes";
+import { holdsPiece, isCorrection, isJoined, MAX_PAIRS } from "./sentence-changes";
 
 interface Sides {
   readonly own: readonly Hunk[];
@@ -34,7 +34,9 @@ export function changedWhereMoved(base: readonly string[], sides: Sides): Sides 
     // What the author has removed comes back where the change has moved it.
     others: others.filter(
       (change) =>
-        change.lines.length === 0 || othersStaying.has(change) || !isMadeIn(ownMoves, base, change),
+        othersStaying.has(change) ||
+        (change.lines.length === 0 && !isJoined(base, change, others)) ||
+        !isMadeIn(ownMoves, base, change),
     ),
   };
 }

@@ -1,6 +1,6 @@
 import { type Hunk, hunksBetween } from "./hunks";
 import type { Region } from "./placed-changes";
-import { bothCorrections } from "./sentence-changes";
+import { bothCorrections, isJoined } from "./sentence-changes";
 
 /** What stays of a sentence that both sides have changed. */
 export type Winner = "the change" | "both";
@@ -11,8 +11,10 @@ export function settledChanges(
   region: Region,
   winner: Winner,
 ): readonly Hunk[] {
+  const obsolete =
+    winner === "both" ? [] : region.own.filter((change) => isObsolete(base, change, region.others));
   const own = region.own.filter(
-    (change) => winner === "both" || !isObsolete(base, change, region.others),
+    (change) => !obsolete.includes(change) && !isJoined(base, change, obsolete),
   );
   const others = region.others.map((change) => {
     const at = own.findIndex((mine) => change.start < change.end && isWithin(change, mine));
@@ -42,9 +44,11 @@ function isObsolete(base: readonly string[], change: Hunk, others: readonly Hunk
 
 /** Whether most of a text's letters are still there, in order, and most of the other's are its own. */
 function isSimilar(text: string, other: string): boolean {
+  const longer = Math.max(text.length, other.length);
+  if (Math.min(text.length, other.length) * 2 <= longer) return false;
   const changes = hunksBetween([...text], [...other]);
   const kept = changes.reduce((left, { start, end }) => left - (end - start), [...text].length);
-  return kept * 2 > Math.max(text.length, other.length);
+  return kept * 2 > longer;
 }
 
 /** Whether more was written than a replacement takes. Only a whole new text takes the place of that, too. */

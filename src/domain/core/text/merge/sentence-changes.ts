@@ -93,6 +93,19 @@ export function holdsPiece(line: string, piece: string): boolean {
   return line.includes(letters.length < SHORTEST_PIECE ? piece : letters);
 }
 
+/** Whether a removed part stands in one of the other changes, whose sentence was joined to it. */
+export function isJoined(
+  base: readonly string[],
+  { start, end, lines }: Hunk,
+  changes: readonly Hunk[],
+): boolean {
+  const removed = base.slice(start, end).filter((sentence) => sentence !== "\n");
+  if (lines.length > 0 || removed.length === 0) return false;
+  return changes.some((change) =>
+    removed.every((sentence) => change.lines.some((line) => holdsPiece(line, sentence))),
+  );
+}
+
 const withoutMarks = (text: string) =>
   text.replace(/^[，、；：。！？…“”]+|[，、；：。！？…“”]+$/g, "");
 
