@@ -351,8 +351,13 @@ test("what is published is the text of today, under what was typed in the form",
   const published = required(service.skills.all.at(-1));
   published.content = { ...published.content, title: "新开场" };
   await button(page, "刷新").click();
+  const detail = new RegExp(`/${published.id}$`);
+  service.faults.next("GET", detail).intercept((carryOut) => carryOut());
+  service.faults.next("GET", detail).refuse(500);
   await pressOnCard(page, "新开场", "修改");
+  await button(page, "重新读取最新内容").click();
   await expect.poll(() => field(page, "发布标题").inputValue()).toBe("新开场");
+  await button(page, "预览发布内容").waitFor();
   expect(await field(page, "发布简介").inputValue()).toBe("只写开场。");
   await button(page, "取消编辑").click();
   await button(page, "放弃填写").click();

@@ -52,9 +52,10 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
   );
   const team = teams.find(({ id }) => id === form.teamId);
   const [published, setPublished] = useState(editing);
-  const isOutdated = useReadAgain(isKept && editing !== null, pending, async () => {
+  const { isOutdated, retry } = useReadAgain(isKept && editing !== null, pending, async () => {
     const newest = editing && (await actions.detail(editing.id, true));
     if (newest) setPublished(newest);
+    return newest !== null;
   });
   const { title = published?.title ?? "", overview = published?.overview ?? "" } = form;
   const dropForm = useDropForm();
@@ -146,11 +147,11 @@ export function TeamPlazaPublishForm({ editing, onDone, onCancel }: PublishFormP
           />
         )}
         <AppButton
-          label={editing ? "提交新版本" : "提交审核"}
+          label={retry ? "重新读取最新内容" : editing ? "提交新版本" : "提交审核"}
           loading={pending}
-          disabled={isOutdated}
+          disabled={isOutdated && !retry}
           style={styles.grow}
-          onPress={() => void submit()}
+          onPress={retry ?? (() => void submit())}
         />
       </View>
     </ScrollPage>

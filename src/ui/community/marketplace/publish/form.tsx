@@ -72,14 +72,16 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
     const chosen = sources.find((one) => one.key === key);
     return chosen ? actions.source(chosen.selection) : null;
   };
-  const isOutdated = useReadAgain(isKept && draft !== null, pending, async () => {
+  const { isOutdated, retry } = useReadAgain(isKept && draft !== null, pending, async () => {
     const now = await readSource(source);
-    if (!now) return;
+    // What was deleted here meanwhile can still be shared as it was.
+    if (!now) return !editing && sources.every(({ key }) => key !== source);
     setForm((latest) =>
       latest.draft && latest.read
         ? { ...latest, draft: rebasedDraft(latest.draft, latest.read, now), read: now }
         : latest,
     );
+    return true;
   });
 
   // Choosing again what is already chosen must not drop the edited draft.
@@ -157,10 +159,10 @@ export function MarketplacePublishForm({ editing, onDone, onCancel }: PublishFor
         )}
         <View style={styles.row}>
           <AppButton
-            label="预览发布内容"
-            disabled={pending || !draft || isOutdated}
+            label={retry ? "重新读取最新内容" : "预览发布内容"}
+            disabled={pending || !draft || (isOutdated && !retry)}
             style={styles.fill}
-            onPress={preview}
+            onPress={retry ?? preview}
           />
           {editing && (
             <AppButton label="取消编辑" tone="secondary" disabled={pending} onPress={cancel} />
