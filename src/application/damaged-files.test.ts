@@ -45,6 +45,17 @@ async function type(app: AgentApp, text: string): Promise<void> {
   expect(app.state.saveState).toBe("saved");
 }
 
+/** Begins a new chat in place of the damaged one, and accepts the change that waited there. */
+async function setLibraryChatAside(app: AgentApp, change: string): Promise<void> {
+  expect(await app.state.sendLibraryPrompt("整理")).toMatchObject(CHAT_IS_UNREADABLE);
+  doneValue(await app.state.setLibraryConversationAside());
+  const { proposals, conversation } = openLibraryOf(app);
+  const [proposal] = proposals;
+  expect(conversation.messages.map(({ id }) => id)).toEqual([proposal?.assistantMessageId]);
+  doneValue(await app.state.approveLibraryProposal(required(proposal).id));
+  expect(app.state.libraryDraft).toContain(change);
+}
+
 describe.each(Object.entries(DAMAGES))("a chat of which one file was %s", (_, damage) => {
   test.each([
     ["a work", "short", /books\/.*\/conversation\.json$/],
@@ -150,13 +161,8 @@ test("a library's damaged open chat leaves the earlier ones where they are too",
 
   const app = await first.restart();
   doneValue(await app.state.openLibrary(entry));
-  expect(await app.state.sendLibraryPrompt("整理")).toMatchObject(CHAT_IS_UNREADABLE);
-  doneValue(await app.state.setLibraryConversationAside());
-  const { proposals, conversation } = openLibraryOf(app);
-  const [proposal] = proposals;
-  expect(conversation.messages.map(({ id }) => id)).toEqual([proposal?.assistantMessageId]);
-  doneValue(await app.state.approveLibraryProposal(required(proposal).id));
-  expect(app.state.libraryDraft).toContain("再一句");
+  await setLibraryChatAside(app, "再一句");
+  const { conversation } = openLibraryOf(app);
 
   const [lost, sound] = conversation.history.map(({ id }) => id);
   expect((await app.state.selectLibraryConversation(required(lost))).status).toBe("failed");
@@ -280,13 +286,7 @@ test("a library's damaged chat leaves its entries and proposals, and can be begu
 
   const app = await first.restart();
   doneValue(await app.state.openLibrary(entry));
-  expect(await app.state.sendLibraryPrompt("整理")).toMatchObject(CHAT_IS_UNREADABLE);
-  doneValue(await app.state.setLibraryConversationAside());
-  const { proposals, conversation } = openLibraryOf(app);
-  const [proposal] = proposals;
-  expect(conversation.messages.map(({ id }) => id)).toEqual([proposal?.assistantMessageId]);
-  doneValue(await app.state.approveLibraryProposal(required(proposal).id));
-  expect(app.state.libraryDraft).toContain("又一句");
+  await setLibraryChatAside(app, "又一句");
   app.server.reply("好。");
   doneValue(await app.state.sendLibraryPrompt("整理"));
   expect(await lostFiles(app.disk, damaged)).toEqual([]);
