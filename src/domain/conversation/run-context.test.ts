@@ -119,8 +119,8 @@ test("what was asked and said in interrupted runs goes on with the next complete
   });
   expect(runs).toEqual(["run_1", "run_7"]);
   expect(history.slice(2).map(({ content }) => content)).toEqual([
-    "列大纲\n\n继续",
-    "一、雨夜\n\n二、天晴",
+    expect.stringMatching(/^列大纲\n\n（.*中断了.*\n一、雨夜\n）\n\n继续$/),
+    "二、天晴",
   ]);
 });
 

@@ -62,10 +62,10 @@ interface ChosenHistory extends Omit<RunHistory, "losesAttachments"> {
 
 function chooseHistory(request: RunHistoryRequest): ChosenHistory {
   const { model, prompt, attachments, settings, documentLength } = request;
-  const messages = withUnfinishedTurns(
-    request.messages.map(withWholeContent),
-    carriedTextLength(model, request.budgetTokens),
-  );
+  const messages = withUnfinishedTurns(request.messages.map(withWholeContent), {
+    modelConfigId: model.id,
+    maxLength: carriedTextLength(model, request.budgetTokens),
+  });
   assertConversationPromptBudget({ message: prompt, attachments }, model, request.budgetTokens);
   const fitWindow = (history: readonly ChatMessage[]) =>
     fitAttachmentHistory(model, prompt, attachments, history, documentLength);

@@ -6,6 +6,8 @@ import { estimateChatMessagesTokens, type SentMessage } from "./token-estimate";
 /** After so many, what goes along with the prompts may be what the model's provider refuses. */
 const MAX_REFUSALS = 3;
 const UNFINISHED_REPLY_END_LENGTH = 4000;
+/** Goes along at most when a server fails time and again. */
+const STUCK_LENGTH = 2000;
 const ATTACHMENTS_LEFT_OUT = "（当时的附件没有带入本轮）";
 
 export type ConversationTurn = readonly [prompt: ChatMessage, reply: ChatMessage];
@@ -62,10 +64,11 @@ export interface UnfinishedTurns {
  */
 export function unfinishedTurns(
   messages: readonly ChatMessage[],
-  { content, attachments = [], modelConfigId, maxLength }: NextPrompt,
+  { content, attachments = [], modelConfigId, ...next }: NextPrompt,
 ): UnfinishedTurns {
   const { answer, since } = sinceLastAnswer(messages, modelConfigId);
   const replies = since.filter(({ role }) => role === "assistant");
+  const maxLength = isStuck(replies) ? Math.min(STUCK_LENGTH, next.maxLength) : next.maxLength;
   const lastText = replies.findLast((reply) => reply.content.trim() !== "")?.content ?? "";
   const endLength = Math.min(UNFINISHED_REPLY_END_LENGTH, Math.floor(maxLength / 4));
   const replyEnd = textEnd(lastText.trimEnd(), endLength);
@@ -94,38 +97,78 @@ function sinceLastAnswer(messages: readonly ChatMessage[], modelConfigId: string
   return { answer: messages.slice(end, end + 1).find(isAnswer), since: messages.slice(end + 1) };
 }
 
-/** Unlike a stop, a lost connection or an empty balance, this may be due to what was sent. */
-function isRefused(reply: ChatMessage, modelConfigId: string | undefined): boolean {
-  const code = reply.modelConfigId === modelConfigId ? reply.error?.code : undefined;
-  return code === "protocol" || code === "configuration";
+/** Whether a server has failed at once time and again, as it may under a text that is too long for it. */
+function isStuck(replies: readonly ChatMessage[]): boolean {
+  const last = replies.slice(-MAX_REFUSALS);
+  const isOverloaded = ({ error }: ChatMessage) =>
+    error?.code === "server" || error?.status === 429;
+  return (
+    last.length === MAX_REFUSALS &&
+    last.every((reply) => isOverloaded(reply) && reply.content === "" && !hasUsedTools(reply))
+  );
 }
 
-/** Whether the model's provider has refused the prompt for what it says. Only then is there a status. */
-function isModerated(reply: ChatMessage | undefined, modelConfigId: string | undefined): boolean {
-  if (!reply || !isRefused(reply, modelConfigId)) return false;
-  const { error, agentEvents = [] } = reply;
-  const hasBegun = agentEvents.some(({ type }) => type === "tool-start");
-  return error?.code === "protocol" && error.status !== undefined && !hasBegun;
+function hasUsedTools({ agentEvents = [] }: ChatMessage): boolean {
+  return agentEvents.some(({ type }) => type === "tool-start");
 }
 
 /**
- * Lets each complete turn begin with the unfinished ones before it, as its own run was told of them.
- * Else they would be forgotten one prompt later.
+ * Unlike a stop, a lost connection or an empty balance, this may be due to what was sent. Without a status
+ * the app itself has refused; 404 and 405 are about the address or the model.
+ */
+function isRefused(reply: ChatMessage, modelConfigId: string | undefined): boolean {
+  const { code, status } = (reply.modelConfigId === modelConfigId && reply.error) || {};
+  const isOfAddress = status === undefined || status === 404 || status === 405;
+  return code === "protocol" || (code === "configuration" && !isOfAddress);
+}
+
+/** Whether the model's provider has refused the prompt itself. Only then is there a status. */
+function isRefusedAtOnce(reply: ChatMessage, modelConfigId: string | undefined): boolean {
+  const hasStatus = reply.error?.status !== undefined;
+  return hasStatus && isRefused(reply, modelConfigId) && !hasUsedTools(reply);
+}
+
+/** Whether it was for what the prompt says. */
+function isModerated(reply: ChatMessage | undefined, modelConfigId: string | undefined): boolean {
+  return reply?.error?.code === "protocol" && isRefusedAtOnce(reply, modelConfigId);
+}
+
+/**
+ * Lets the prompt of each complete turn begin with the unfinished turns before it, as its own run was told
+ * of them. Else they would be forgotten one prompt later. What the next model's provider has refused stays
+ * out, also where another model has answered it: it could block the chat for good.
  */
 export function withUnfinishedTurns(
   messages: readonly ChatMessage[],
-  maxLength: number,
+  { modelConfigId, maxLength }: Pick<NextPrompt, "modelConfigId" | "maxLength">,
 ): readonly ChatMessage[] {
+  const refused = refusedPrompts(messages, modelConfigId);
   const joined = [...messages];
   for (const [at, reply] of messages.entries()) {
     const [before, prompt] = [messages[at - 2], messages[at - 1]];
     if (!before || isAnswer(before) || prompt?.role !== "user" || !isAnswer(reply)) continue;
+    const isRefusedHere = (text: string) =>
+      reply.modelConfigId !== modelConfigId && refused.has(text);
+    if (isRefusedHere(prompt.content)) {
+      joined[at] = { ...reply, status: "error" };
+      continue;
+    }
     const next = { ...prompt, modelConfigId: reply.modelConfigId, maxLength };
     const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), next);
-    joined[at - 1] = { ...prompt, content: [...prompts, prompt.content].join("\n\n") };
-    if (replyEnd) joined[at] = { ...reply, content: `${replyEnd}\n\n${reply.content}` };
+    const known = prompts.filter((text) => !isRefusedHere(text));
+    if (known.length === 0 && replyEnd === "") continue;
+    const brokenOff = `（运行在这里中断了。${replyEnd && `当时的回复停在：\n${replyEnd}\n`}）`;
+    joined[at - 1] = { ...prompt, content: [...known, brokenOff, prompt.content].join("\n\n") };
   }
   return joined;
+}
+
+function refusedPrompts(messages: readonly ChatMessage[], modelConfigId: string | undefined) {
+  const refused = messages.filter((_, at) => {
+    const reply = messages[at + 1];
+    return reply !== undefined && isRefusedAtOnce(reply, modelConfigId);
+  });
+  return new Set(refused.map(({ content }) => content));
 }
 
 /** Whether a run has ended with this reply. */

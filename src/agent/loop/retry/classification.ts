@@ -34,7 +34,7 @@ const BLOCKED_PATTERNS = anyOf(
   "content_policy_violation",
   "upstream_context_unknown",
   TOKEN_LIMIT,
-  MODEL_NOT_FOUND,
+  `${MODEL_NOT_FOUND}(?! \\(HTTP 5)`, // a relay may lack a channel for a moment
   TOOLS_UNSUPPORTED,
   IMAGES_UNSUPPORTED,
   REGION_UNSUPPORTED,

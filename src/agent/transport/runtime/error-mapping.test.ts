@@ -34,7 +34,7 @@ test.each([
   [failureTexts.idleTimeout(45_000), "network", "模型超过 45 秒没有返回新内容，请稍后重试。"],
   [provider("upstream_timeout", 504), "network", "小站等待上游模型超时", 504],
   [provider("upstream_context_unknown", 409), "configuration", "小站无法恢复当前工具上下文", 409],
-  [provider("content_policy_violation", 403), "protocol", MODERATED, 403],
+  [provider("content_policy_violation", 403), "protocol", MODERATED, 400],
   [provider("upstream_stream_incomplete"), "network", "模型流式连接中断"],
   [failureTexts.missingApiKey, "authentication", WRONG_KEY],
   [provider("rate_limit_exceeded", 429), "rate-limit", TOO_OFTEN, 429],
@@ -201,7 +201,9 @@ test.each(REFUSALS)("%s is told of a %i with %j, once", async (told, status, err
       );
       const reply = await ask({ messages: [HELLO] });
       expect(safeAgentMessageError(reply).message).toEqual(told);
-      expect(isRetryableAssistantError(reply)).toBe(told === TOO_OFTEN || told === UNAVAILABLE);
+      expect(isRetryableAssistantError(reply)).toBe(
+        told === TOO_OFTEN || told === UNAVAILABLE || status === 503,
+      );
     }
   }
 });

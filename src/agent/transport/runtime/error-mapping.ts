@@ -10,6 +10,8 @@ type Endpoint = Pick<CustomModelConfig, "baseUrl" | "managed">;
 interface Rule {
   readonly words?: RegExp;
   readonly statuses?: RegExp;
+  /** Is kept in place of the server's own: for one cause, servers give many, or none. */
+  readonly status?: number;
   readonly code: AppErrorCode;
   readonly message: string;
   /** Ends the message for the author's own models. Of managed ones there is nothing to edit. */
@@ -36,6 +38,7 @@ const SERVER_RULES: readonly Rule[] = [
   },
   {
     words: /content_filter|content_policy_violation/,
+    status: 400,
     code: "protocol",
     message: "模型服务拦截了本次请求或回复，请调整内容后重试。",
   },
@@ -62,12 +65,14 @@ const SERVER_RULES: readonly Rule[] = [
   {
     words: /context_length_exceeded/,
     statuses: /413/,
+    status: 413,
     code: "configuration",
     message: "内容超出了模型的上下文或输出上限。请新建对话，或一次少读一些内容。",
     configAdvice: "也可以在模型设置里打开该模型的“高级配置”，填写实际的上下文长度和最大输出长度。",
   },
   {
     words: /model_not_found/,
+    status: 404,
     code: "configuration",
     message: "模型服务没有这个模型",
     configAdvice: "，请核对模型 ID，或从可用模型列表中选择。",
@@ -93,6 +98,7 @@ const SERVER_RULES: readonly Rule[] = [
     // Before the rule for 403, with which some relays answer.
     words: /insufficient_quota/,
     statuses: /402/,
+    status: 402,
     code: "rate-limit",
     message: "模型服务的余额或额度不足",
     configAdvice: "，请充值、稍后重试，或换一个模型。",
@@ -156,13 +162,14 @@ function timeoutError(errorMessage: string): AppError | undefined {
 }
 
 function serverError(text: string, model: Endpoint | undefined): AppError | undefined {
-  const status = HTTP_STATUS.exec(text)?.[0] ?? "";
+  const given = HTTP_STATUS.exec(text)?.[0] ?? "";
   const rule = SERVER_RULES.find(
-    ({ words, statuses }) => words?.test(text) || statuses?.test(status),
+    ({ words, statuses }) => words?.test(text) || statuses?.test(given),
   );
   if (!rule) return undefined;
-  const message = rule.message.replace("<status>", status) + adviceOf(rule, model);
-  return { code: rule.code, message, ...(status !== "" && { status: Number(status) }) };
+  const message = rule.message.replace("<status>", given) + adviceOf(rule, model);
+  const status = rule.status ?? Number(given);
+  return { code: rule.code, message, ...(status > 0 && { status }) };
 }
 
 function adviceOf({ message, configAdvice = "" }: Rule, model: Endpoint | undefined): string {
