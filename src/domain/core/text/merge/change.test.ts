@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { mergeChange, mergeTyping } from "./change";
+import { mergeInOrder } from "./in-order";
 
 it.each([
   ["another line", "一\n二\n三", "一\n贰\n三", "壹\n二\n三", "壹\n贰\n三"],
@@ -57,17 +58,24 @@ it.each([
   ],
   [
     "the new place of a paragraph that the change corrects",
-    "风停了。\n\n林晚走上楼梯。灯灭了。",
-    "风停了。\n\n林晚慢慢走上楼梯。灯灭了。门开着。",
-    "林晚走上楼梯。灯灭了。\n\n风停了。",
-    "林晚慢慢走上楼梯。灯灭了。门开着。\n\n风停了。",
+    "灯灭了。\n\n风停了，街上一个人也没有。",
+    "灯都灭了。门开着。\n\n风停了，街上一个人也没有。",
+    "风停了，街上一个人也没有。\n\n灯灭了。",
+    "风停了，街上一个人也没有。\n\n灯都灭了。门开着。",
   ],
   [
-    "a paragraph that the change moves, and in which two sentences were joined",
+    "a correction in a paragraph that has changed places with another",
+    "灯灭了。\n\n风停了，街上一个人也没有。\n\n门开着。",
+    "灯都灭了。\n\n风停了，街上一个人也没有。\n\n门开着。",
+    "门开着。\n\n风停了，街上一个人也没有。\n\n灯灭了。",
+    "门开着。\n\n风停了，街上一个人也没有。\n\n灯都灭了。",
+  ],
+  [
+    "a paragraph that the change moves, and before which another was written",
     "风停了，街上一个人也没有。\n\n林晚走上楼梯。茶凉透了。",
     "林晚走上楼梯。茶凉透了。\n\n风停了，街上一个人也没有。",
-    "风停了，街上一个人也没有。\n\n林晚走上楼梯，茶凉透了。",
-    "林晚走上楼梯，茶凉透了。\n\n风停了，街上一个人也没有。",
+    "风停了，街上一个人也没有。\n\n门开着。\n\n林晚走上楼梯，茶凉透了。",
+    "林晚走上楼梯，茶凉透了。\n\n风停了，街上一个人也没有。\n\n门开着。",
   ],
   [
     "a line break that went with the end of one paragraph and all of the next",
@@ -141,6 +149,13 @@ it.each([
     "林晚慢慢数着台阶。茶凉透了。",
     "林晚数着台阶，茶凉透了。",
     "林晚慢慢数着台阶，茶凉透了。",
+  ],
+  [
+    "two sentences that were joined, and that the change rewrites",
+    "林晚慢慢走上楼梯。茶早就凉透了。",
+    "林晚慢慢走上楼去。茶就凉了。",
+    "林晚慢慢走上楼梯，茶早就凉透了。",
+    "林晚慢慢走上楼去。茶就凉了。",
   ],
   [
     "a word that the change continues, and that was rejected",
@@ -303,6 +318,12 @@ it.each([
   ],
 ])("loses nothing to what is typed while a change lands: %s", (_, before, typed, current, text) => {
   expect(mergeTyping(before, typed, current)).toBe(text);
+});
+
+it("adds nothing again that a later change has brought along", () => {
+  const later = { before: "", after: "风停了。灯灭了。" };
+  const change = { before: "风停了。", after: later.after };
+  expect(mergeInOrder(change, later.after, [later]).text).toBe(later.after);
 });
 
 it("merges edits that lie far apart in a long text", () => {

@@ -1,18 +1,19 @@
 import { type Collision, NO_COLLISION } from "./collision";
 import { type EndedText, endedText } from "./ended-text";
 import type { Hunk } from "./hunks";
-import { isLineStart, MergedText } from "./merged-text";
-import { bringsBackRemoved, changedWhereMoved } from "./moved-sentences";
-import { placedAmongOthers, type Region } from "./placed-changes";
+import { MergedText } from "./merged-text";
+import { bringsBackRemoved, changedWhereMoved } from "./moved-text";
+import { placedAmongOthers } from "./placed-changes";
+import { regionsOf } from "./regions";
 import { settledChanges, type Winner } from "./rival-changes";
 import { sentenceChanges, sentencesOf } from "./sentence-changes";
 
 // How a text is merged that two sides have changed:
 //
 // 1. `sentence-changes` finds what leads from the common text to that of each side, sentence by sentence.
-// 2. `moved-sentences` follows a sentence that one side has moved, and changes it there.
-// 3. The changes of both sides are grouped by the paragraphs that they touch (`regionsOf`). Where only one
-//    side has changed something, that stands.
+// 2. `moved-text` follows a paragraph that one side has moved, and changes it there.
+// 3. `regions` groups the changes of both sides by the paragraphs that they touch. Where only one side has
+//    changed something, that stands.
 // 4. Where both have, `placed-changes` looks for the place of the change among the letters that the others
 //    have left. If it has none, `rival-changes` says what gives way.
 // 5. `merged-text` puts the common text and the changes together again.
@@ -126,43 +127,4 @@ function joinedOverEmptyLines(hunks: readonly Hunk[], base: readonly string[]): 
     }
   }
   return joined;
-}
-
-/**
- * Changes that only meet at an edge don't collide: what is inserted there has its place between them.
- * Of two insertions at one place the change's own comes first; `mergeInOrder` turns that round.
- */
-function regionsOf(
-  base: readonly string[],
-  own: readonly Hunk[],
-  others: readonly Hunk[],
-): readonly Region[] {
-  const regions: Region[] = [];
-  const sides = [
-    ...own.map((hunk) => ({ ...paragraphsOf(base, hunk), hunk, side: "own" }) as const),
-    ...others.map((hunk) => ({ ...paragraphsOf(base, hunk), hunk, side: "others" }) as const),
-  ].sort((a, b) => a.start - b.start || a.end - b.end);
-  for (const { start, end, hunk, side } of sides) {
-    let region = regions.at(-1);
-    if (!region || start >= region.end) {
-      region = { start, end, own: [], others: [] };
-      regions.push(region);
-    }
-    region.end = Math.max(region.end, end);
-    region[side].push(hunk);
-  }
-  return regions;
-}
-
-/** The paragraphs that a change touches; none for new ones between them. */
-function paragraphsOf(base: readonly string[], { start, end, lines }: Hunk) {
-  const isWhole =
-    isLineStart(base, start) &&
-    isLineStart(base, end) &&
-    (lines.length === 0 || lines.at(-1) === "\n");
-  if (isWhole) return { start, end };
-  let [from, to] = [start, end];
-  while (!isLineStart(base, from)) from--;
-  while (to < base.length && base[to] !== "\n") to++;
-  return { start: from, end: Math.max(to, from + 1) };
 }

@@ -119,7 +119,7 @@ function anchorsOf(from: readonly string[], to: readonly string[]): readonly Anc
   return longestRise(common);
 }
 
-function placesOfUnique(lines: readonly string[]): ReadonlyMap<string, number> {
+export function placesOfUnique(lines: readonly string[]): ReadonlyMap<string, number> {
   const places = new Map<string, number>();
   const repeated = new Set<string>();
   lines.forEach((line, at) => {

@@ -17,7 +17,8 @@ export function mergeInOrder(
   later: readonly TextChange[],
 ): MergedChange {
   const merged = mergeChange(before, after, current);
-  if (current === before || merged.replaces) return merged;
+  const isThere = merged.text === current; // a later change may have brought it along
+  if (current === before || isThere || merged.replaces) return merged;
   const earlier = later.reduce(
     (text, one) => mergeChange(one.after, one.before, text).text,
     current,

@@ -1,13 +1,6 @@
 import type { Hunk } from "./hunks";
+import { type Region, textOf } from "./regions";
 import { changeWithin, sentencesOf } from "./sentence-changes";
-
-/** Paragraphs of the base that one side has changed, or both. */
-export interface Region {
-  readonly start: number;
-  end: number;
-  readonly own: Hunk[];
-  readonly others: Hunk[];
-}
 
 /** Each is looked for in the whole region, and more would take a phone longer than an author waits. */
 const MOST_CHANGES = 100;
@@ -23,7 +16,7 @@ export function placedAmongOthers(
   const { start, end, own } = region;
   if (own.length > MOST_CHANGES) return undefined;
   const before = base.slice(start, end).join("");
-  let text = othersText(base, region);
+  let text = textOf(base, region, region.others);
   for (const change of own) {
     const removed = base.slice(change.start, change.end);
     const old = removed.join("");
@@ -45,16 +38,6 @@ export function placedAmongOthers(
     text = placed;
   }
   return [{ start, end, lines: [...sentencesOf(text)] }];
-}
-
-function othersText(base: readonly string[], { start, end, others }: Region): string {
-  const parts: string[] = [];
-  let position = start;
-  for (const change of others) {
-    parts.push(base.slice(position, change.start).join(""), change.lines.join(""));
-    position = change.end;
-  }
-  return parts.join("") + base.slice(position, end).join("");
 }
 
 const holdsAll = (sentences: readonly string[], part: readonly string[]) =>

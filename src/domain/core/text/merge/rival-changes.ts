@@ -1,5 +1,5 @@
 import { type Hunk, hunksBetween } from "./hunks";
-import type { Region } from "./placed-changes";
+import type { Region } from "./regions";
 import { bothCorrections, isJoined } from "./sentence-changes";
 
 /** What stays of a sentence that both sides have changed. */
@@ -39,7 +39,12 @@ export function settledChanges(
 function isObsolete(base: readonly string[], change: Hunk, others: readonly Hunk[]): boolean {
   const old = base.slice(change.start, change.end).join("");
   if (change.lines.length > 0 && !isSimilar(old, change.lines.join(""))) return false;
-  return others.some((other) => isWithin(change, other) && !isSimilar(old, other.lines.join("")));
+  return others.some(
+    (other) =>
+      isWithin(change, other) &&
+      !isSimilar(old, other.lines.join("")) &&
+      !isJoined(base, other, others),
+  );
 }
 
 /** Whether most of a text's letters are still there, in order, and most of the other's are its own. */
