@@ -64,6 +64,7 @@ export class LibraryManagementService {
         return;
       }
       const failed: FailedLibraryChange[] = [];
+      let seenTexts = textsOf(context);
       const spec = {
         ...runSpec(input, context, settings),
         takeFailedChanges: () => failed.splice(0),
@@ -73,11 +74,15 @@ export class LibraryManagementService {
         if (event.type !== "mutation") yield event;
         else if (!signal.aborted) {
           const { mutation, toolCallId } = event;
-          const outcome = await this.stage(input, mutation, toolCallId, signal);
+          const documentId = mutation.operation === "create" ? "" : mutation.documentId;
+          const request = { ...input, seenText: seenTexts.get(documentId) };
+          const outcome = await this.stage(request, mutation, toolCallId, signal);
+          seenTexts.set(documentId, mutation.text);
           const reason = outcome && failureOf(outcome);
           if (reason) {
             const now = await this.libraries.load(selection).catch(() => ({ context }));
             failed.push({ mutation, reason, workspace: now.context });
+            seenTexts = textsOf(now.context);
           }
           if (outcome) yield { ...tags, ...outcome };
         }
@@ -93,7 +98,7 @@ export class LibraryManagementService {
 
   /** A change that can't be staged is a warning: the run goes on. */
   private async stage(
-    input: LibraryRunInput,
+    input: LibraryRunInput & { readonly seenText: string | undefined },
     mutation: LibraryMutation,
     toolCallId: string,
     signal: AbortSignal,
@@ -106,6 +111,11 @@ export class LibraryManagementService {
       return { type: "warning", message: toAppError(failure).message };
     }
   }
+}
+
+function textsOf({ entries, overviewDocumentId, overview }: LibraryAgentWorkspaceSnapshot) {
+  const texts = new Map(entries.map(({ documentId, content }) => [documentId, content]));
+  return texts.set(overviewDocumentId, overview);
 }
 
 /** Why a change is neither saved nor waiting for the author. */

@@ -23,6 +23,8 @@ export interface LibraryStageRequest {
   readonly sessionId: string;
   readonly assistantMessageId: string;
   readonly runSettings: { readonly approvalMode: string };
+  /** The text that the agent has changed, where the author may have typed since. */
+  readonly seenText?: string | undefined;
 }
 
 /**
@@ -64,8 +66,14 @@ export class LibraryProposalStager {
     const folded = ofReply.findLast(
       (one) => one.status === "pending" && haveSameTarget(one.mutation, mutation),
     );
-    const baseContent = mutation.operation === "create" ? "" : document.content;
-    assertBaseIsCurrent(mutation, baseContent, folded);
+    // What was typed since is merged when the change is written.
+    const baseContent =
+      mutation.operation === "create"
+        ? ""
+        : (folded?.baseContent ??
+          [document.content, request.seenText ?? ""].find((text) => isBaseOf(mutation, text)) ??
+          document.content);
+    if (!isBaseOf(mutation, folded?.mutation.text ?? baseContent)) throw outdated();
     const now = this.now();
     const approvalMode = emptiesLibraryText(baseContent, mutation.text)
       ? "request-approval"
@@ -132,22 +140,15 @@ function haveSameTarget(one: LibraryMutation, other: LibraryMutation): boolean {
   return other.operation !== "create" && one.documentId === other.documentId;
 }
 
-function assertBaseIsCurrent(
-  mutation: LibraryMutation,
-  baseContent: string,
-  folded: LibraryProposal | undefined,
-): void {
-  const seen = folded?.mutation.text ?? baseContent;
-  if (
-    mutation.baseRevision !== createShortWorkspaceContentRevision(seen) ||
-    (folded && folded.baseContent !== baseContent)
-  ) {
-    throw new QuillmereError(
-      "storage",
-      "资料库内容版本已变化，本次智能体变更未进入审阅，也没有覆盖你的最新编辑。",
-    );
-  }
+function isBaseOf({ baseRevision }: LibraryMutation, text: string): boolean {
+  return baseRevision === createShortWorkspaceContentRevision(text);
 }
+
+const outdated = () =>
+  new QuillmereError(
+    "storage",
+    "资料库内容版本已变化，本次智能体变更未进入审阅，也没有覆盖你的最新编辑。",
+  );
 
 /** A repeated call id must not replace the earlier call's proposal. */
 function unusedId(wanted: string, proposals: readonly LibraryProposal[]): string {

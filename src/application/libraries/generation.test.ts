@@ -166,21 +166,19 @@ test("during a run the author can type and approve, but not undo or leave", asyn
 });
 
 test.each([ASK, AUTO])(
-  "an agent hears that its change was refused, and can make it anew (%j)",
+  "an agent's changes are written beside what was typed since it has read (%j)",
   async (mode) => {
     const { app } = await startLibraryApp();
     const [read, edit] = appendToEntry("又一句");
+    const [, editAgain] = appendToEntry("再一句");
     const typeFirst = () => {
       app.state.updateLibraryDocument("我的");
       return edit;
     };
-    const readOnceRefused = () => app.until(({ lastError }) => lastError).then(() => read);
-    app.server.reply(read, typeFirst, readOnceRefused, edit, "写好了。");
-    doneValue(await app.state.sendLibraryPrompt("补一句", mode));
-    expect(app.toolResults()[2]).toMatch(/^【修改没有成功】\n.*版本已变化.*\n\n我的$/s);
-    expect(openLibraryOf(app).proposals.map(({ mutation }) => mutation.text)).toEqual([
-      "我的\n\n又一句",
-    ]);
+    app.server.reply(read, typeFirst, editAgain, "写好了。");
+    doneValue(await app.state.sendLibraryPrompt("补两句", mode));
+    if (mode === ASK) doneValue(await app.state.approveLibraryProposal(proposalOf(app).id));
+    expect(app.state.libraryDraft).toBe("我的\n\n又一句\n\n再一句");
   },
 );
 
@@ -290,6 +288,25 @@ describe("when the disk fails", () => {
     expect(errors).toContain("当前编辑未保存，智能体变更暂未进入审阅。");
     expect(openLibraryOf(app).proposals).toEqual([]);
     expect(app.state.libraryDraft).toBe("我的");
+  });
+
+  test("an agent hears that its change was refused, and can make it anew", async () => {
+    const { app, fail, repair } = await startFailing(/transactions/);
+    const [read, edit] = appendToEntry("又一句");
+    const typeFirst = () => {
+      fail();
+      app.state.updateLibraryDocument("我的");
+      return edit;
+    };
+    const readOnceRefused = async () => {
+      await app.until(({ lastError }) => lastError?.message.includes("暂未进入审阅"));
+      repair();
+      return read;
+    };
+    app.server.reply(read, typeFirst, readOnceRefused, edit, "写好了。");
+    doneValue(await app.state.sendLibraryPrompt("补一句", AUTO));
+    expect(app.toolResults()[2]).toMatch(/^【修改没有成功】\n.*暂未进入审阅/s);
+    expect(app.state.libraryDraft).toBe("我的\n\n又一句");
   });
 
   test("a new entry that could not be staged can be created again", async () => {
