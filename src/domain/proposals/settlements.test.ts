@@ -132,24 +132,35 @@ test.each<[string, Partial<ChatMessage>, number, readonly string[] | undefined]>
   expect(report?.unfinishedPrompts).toEqual(prompts);
 });
 
+const TIME = { sequence: 1, occurredAt: LATER } as const;
+const EDITED = {
+  type: "tool-end",
+  toolCallId: "call_1",
+  toolName: "edit",
+  status: "succeeded",
+  resultSummary: "",
+} as const;
+const CHILD = { childId: "c", memberId: "m", name: "对白手", parentToolCallId: "call_0" } as const;
+const HANDOFF = {
+  type: "subagent",
+  ...CHILD,
+  activity: { type: "completed", status: "completed", summary: "交回的稿子" },
+  ...TIME,
+} as const;
+const OWN_EDIT = { type: "subagent", ...CHILD, activity: EDITED, ...TIME } as const;
+const REJECTED = { status: "rejected", decidedAt: LATER } as const;
+const SAVED = { status: "applied", appliedAt: LATER } as const;
+
 test.each([
-  ["rejected", { status: "rejected", decidedAt: LATER }, ["【对白手】\n交回的稿子"]],
-  ["saved", { status: "applied", appliedAt: LATER }, undefined],
+  ["was rejected", REJECTED, [HANDOFF, { ...EDITED, ...TIME }], ["【对白手】\n交回的稿子"]],
+  ["was saved", SAVED, [HANDOFF, { ...EDITED, ...TIME }], undefined],
+  ["was saved before", SAVED, [{ ...EDITED, ...TIME }, HANDOFF], ["【对白手】\n交回的稿子"]],
+  ["was its member's own", SAVED, [OWN_EDIT, HANDOFF], undefined],
 ] as const)(
-  "after a finished run whose change was %s, the team's draft is told as needed",
-  (_, decision, results) => {
-    const handoff = {
-      type: "subagent",
-      childId: "c",
-      memberId: "m",
-      name: "对白手",
-      parentToolCallId: "call_0",
-      activity: { type: "completed", status: "completed", summary: "交回的稿子" },
-      sequence: 1,
-      occurredAt: LATER,
-    } as const;
+  "after a finished run whose change %s, the team's draft is told as needed",
+  (_, decision, agentEvents, results) => {
     const proposal = sectionEditProposal({ id: "proposal_1", ...decision });
-    const messages = chatTurn(1, { agentEvents: [handoff], proposalIds: ["proposal_1"] });
+    const messages = chatTurn(1, { agentEvents: [...agentEvents], proposalIds: ["proposal_1"] });
     const candidates = agentProposalSettlementCandidates({ proposal_1: proposal });
     expect(collectProposalSettlements(messages, candidates, NEXT)?.results).toEqual(results);
   },

@@ -1,6 +1,8 @@
 import { isChangingTool } from "@/domain/agent/tools/names";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import type { ChatMessage } from "@/domain/conversation/chat-message";
+import type { AgentProcessEvent } from "@/domain/conversation/replies/process-record";
+import type { SubagentActivity } from "@/domain/conversation/replies/subagent-events";
 import { resultsOfRuns } from "@/domain/conversation/run-results";
 import { type NextPrompt, unfinishedTurns } from "@/domain/conversation/turns";
 import { textStart } from "@/domain/core/text/cut-text";
@@ -63,9 +65,8 @@ export function collectProposalSettlements(
     );
   const all = [...settled, ...refusedChanges(messages.at(-1))];
   const { prompts, replies, replyEnd, answer } = unfinishedTurns(messages, next);
-  // What a finished run was given stands in the changes that it has made.
   const isWritten = answer && candidatesOf(answer).some(mayBeInText);
-  const runs = answer && !isWritten ? [answer, ...replies] : replies;
+  const runs = answer ? [isWritten ? sinceLastChange(answer) : answer, ...replies] : replies;
   const room = next.maxLength - [...prompts, replyEnd].join("").length;
   const results = resultsOfRuns(runs, room);
   if (all.length + prompts.length + results.length === 0 && replyEnd === "") return undefined;
@@ -80,6 +81,24 @@ export function collectProposalSettlements(
   };
 }
 
+/** What a run was given before its last change stands there, as does what its members wrote themselves. */
+function sinceLastChange(reply: ChatMessage): ChatMessage {
+  const { agentEvents = [] } = reply;
+  const writers = new Set(
+    agentEvents.flatMap((event) =>
+      event.type === "subagent" && isChange(event.activity) ? event.childId : [],
+    ),
+  );
+  const given = agentEvents
+    .slice(agentEvents.findLastIndex(isChange) + 1)
+    .filter((event) => event.type !== "subagent" || !writers.has(event.childId));
+  return { ...reply, agentEvents: given };
+}
+
+function isChange(step: AgentProcessEvent | SubagentActivity): boolean {
+  return step.type === "tool-end" && isChangingTool(step.toolName);
+}
+
 function mayBeInText({ settlement }: SettlementCandidate): boolean {
   return settlement === null || settlement.status === "saved";
 }
@@ -90,7 +109,7 @@ function refusedChanges(reply: ChatMessage | undefined): readonly ProposalSettle
   if (proposalIds.length + libraryProposalRefs.length > 0) return [];
   const last = agentEvents
     .map((event) => (event.type === "subagent" ? event.activity : event))
-    .findLast((step) => step.type === "tool-end" && isChangingTool(step.toolName));
+    .findLast(isChange);
   if (last?.type !== "tool-end") return [];
   const statusMessage = last.resultSummary;
   return [
