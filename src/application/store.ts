@@ -126,6 +126,15 @@ export function createAppStore(options: AppStoreOptions): AppStore {
     const { loadAgentWorkspaceState } = agentActions;
     const syncGateOptions = { store, gate, service, libraries: createLibrarySyncHooks(libraries) };
     const webSearchActions = createWebSearchActions({ store, service });
+    const shortAnalysisActions = createShortAnalysisActions({
+      store,
+      gate,
+      service,
+      execution,
+      createCatalogEntry: libraryActions.createCatalogEntry,
+      createId,
+      now,
+    });
     return {
       ...initialState(createId(), now(), service.build),
       ...createStartupActions({
@@ -183,15 +192,11 @@ export function createAppStore(options: AppStoreOptions): AppStore {
       }),
       agentTeamPlazaActions: createAgentTeamPlazaActions({ store, gate, service }),
       feedbackActions: createFeedbackActions({ store, service }),
-      shortAnalysisActions: createShortAnalysisActions({
-        store,
-        gate,
-        service,
-        execution,
-        createCatalogEntry: libraryActions.createCatalogEntry,
-        createId,
-        now,
-      }),
+      shortAnalysisActions,
+      stopRun() {
+        agentActions.stopRun();
+        shortAnalysisActions.stop();
+      },
     };
   });
 }
