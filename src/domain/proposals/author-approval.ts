@@ -8,22 +8,37 @@ import type { AgentProposal } from "./proposal";
 // own impact; here are the two reasons that no kind of work knows by itself.
 
 /** A letter or a digit, but not the Korean fillers: they count as letters, and nobody sees them. */
-const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/u;
+const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/gu;
+
+/** In letters. */
+const CHAPTER_LENGTH = 1000;
 
 /** Whether nothing to read is left of a text. */
 export function leavesNothingToRead(before: string, after: string): boolean {
-  return READABLE.test(before) && !READABLE.test(after);
+  return readableLength(before) > 0 && readableLength(after) === 0;
 }
 
-export function emptiesText({
+/** Whether most of a long text is gone. A model may have put “（原文不变）” in the place of a chapter. */
+function leavesLittleToRead(before: string, after: string): boolean {
+  const length = readableLength(before);
+  return length >= CHAPTER_LENGTH && readableLength(after) < length / 3;
+}
+
+const readableLength = (text: string) => text.match(READABLE)?.length ?? 0;
+
+export function removesMostOfText({
   target,
   beforeContent,
   finalContent,
 }: Pick<AgentProposalDocumentWrite, "target" | "beforeContent" | "finalContent">) {
   const body = (text: string) => bookDocumentBody(target, text);
   // A model that sends back the heading alone leaves out the line feeds of a generated one.
-  const result = `${finalContent.trim()}\n\n`;
-  return beforeContent !== null && leavesNothingToRead(body(beforeContent), body(result));
+  const result = body(`${finalContent.trim()}\n\n`);
+  if (beforeContent === null) return false;
+  const before = body(beforeContent);
+  // What an agent notes down beside a chapter may well be replaced, and no ledger entry is to wait for it.
+  const isChapter = "document" in target && target.document === "body";
+  return leavesNothingToRead(before, result) || (isChapter && leavesLittleToRead(before, result));
 }
 
 /**

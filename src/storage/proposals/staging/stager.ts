@@ -2,7 +2,7 @@ import type { AgentBaseRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
 import type { StageProposalRequest } from "@/domain/agent/workspace-port";
 import { parse } from "@/domain/core/schema";
-import { buildsOnWaitingProposal, emptiesText } from "@/domain/proposals/author-approval";
+import { buildsOnWaitingProposal, removesMostOfText } from "@/domain/proposals/author-approval";
 import { isLongCandidate, type WorkCandidate } from "@/domain/proposals/candidate";
 import { type AgentProposalOperation, assertFitsProposal } from "@/domain/proposals/changes";
 import { withObjectNames } from "@/domain/proposals/object-names";
@@ -18,6 +18,8 @@ import { unsettledProposals, type WorkCandidates } from "./candidates";
 import { planLongChange } from "./long";
 import { assertRequest, currentWrites, type PlannedChange, type Staging } from "./staging";
 import { committedTextRevisions, removedTextRevisions } from "./text-revisions";
+
+const REMOVES_MOST_OF_TEXT = "原有的文字大部分会被删去，需要你确认。";
 
 export interface AgentProposalStagerOptions extends PlanningContext {
   readonly storage: Pick<
@@ -78,11 +80,12 @@ export class AgentProposalStager {
       id: createId("proposal"),
       createdAt: nextProposalTimestamp(now(), summaries),
     });
+    const writes = [...preparedDocumentWrites, ...change.documentWrites];
+    const warnings = writes.some(removesMostOfText) ? [REMOVES_MOST_OF_TEXT] : [];
     const needsAuthor =
-      preparedDocumentWrites.some(emptiesText) ||
-      change.documentWrites.some(emptiesText) ||
+      warnings.length > 0 ||
       (request.approvalMode === "auto" && buildsOnWaitingProposal(planned, candidate));
-    const proposal = needsAuthor ? waitingForAuthor(planned) : planned;
+    const proposal = needsAuthor ? waitingForAuthor(planned, warnings) : planned;
     return storage.createProposal(proposal, signal).catch(async (failure) => {
       await this.withdraw(proposal);
       throw failure;
@@ -156,9 +159,13 @@ function primaryLane(operation: AgentProposalOperation): string {
 }
 
 /** The same proposal, but the author decides on it under automatic approval too. */
-function waitingForAuthor(proposal: AgentProposal): AgentProposal {
-  const impactPreview = { ...proposal.impactPreview, requiresManualApproval: true };
-  return { ...proposal, impactPreview };
+function waitingForAuthor(proposal: AgentProposal, reasons: readonly string[]): AgentProposal {
+  const { impactPreview } = proposal;
+  const warnings = [...reasons, ...impactPreview.warnings];
+  return {
+    ...proposal,
+    impactPreview: { ...impactPreview, warnings, requiresManualApproval: true },
+  };
 }
 
 /** Later than every proposal of the work, even when the clock is behind: chains sort by it. */
