@@ -450,7 +450,11 @@ class SyncRun {
     const item = resolveSyncVersion(issue, whole.item);
     if (await this.isValid(item)) return { ...whole, item };
     const card = answeredCard(key, this.shown);
-    const isUnseen = card !== undefined && !(await this.takesWhole(side, card));
+    // One that this device can't take in is refused with its reason, not asked about for ever.
+    const isUnseen =
+      card !== undefined &&
+      !(await this.takesWhole(side, card)) &&
+      (await this.isValid(whole.item));
     return isUnseen ? this.askedAgain(merged, issue) : whole;
   }
 
