@@ -47,18 +47,18 @@ test("the edited configuration takes the first model that is picked in place of 
   const moved = { ...edited, baseUrl: "https://elsewhere.test" };
   for (const template of [edited, moved]) {
     expect(pick(template, "x")).toEqual([
-      ["a", "a", "x"],
+      ["a", "x", "x"],
       ["b", "b", "b"],
     ]);
     expect(pick(template, "x", "y")).toEqual([
-      ["a", "a（x）", "x"],
+      ["a", "x", "x"],
       ["b", "b", "b"],
-      ["new-y", "a（y）", "y"],
+      ["new-y", "y", "y"],
     ]);
   }
   expect(pick(edited, "b", "x")).toEqual([
-    ["a", "a（x）", "x"],
-    ["b", "a（b）", "b"],
+    ["a", "x", "x"],
+    ["b", "b", "b"],
   ]);
   expect(pick(moved, "a")).toEqual([
     ["a", "a", "a"],

@@ -80,6 +80,8 @@ export function prepareModelBatch(
     settings.models.find((config) => isModel(config, modelId));
   const keepsModel = edited === undefined || modelIds.some((modelId) => isModel(edited, modelId));
   const taken = modelIds.find((modelId) => !existingOf(modelId)) ?? modelIds[0];
+  // A label that only repeats the old model's id would name the wrong one.
+  const label = template.label.trim() === edited?.modelId ? "" : template.label;
   const changed = [...configIdByModelId].map(([modelId, configId]) => {
     const existing = existingOf(modelId);
     // The template's limits were set for the model being edited, and fit no other.
@@ -89,7 +91,7 @@ export function prepareModelBatch(
       ...base,
       id: !keepsModel && modelId === taken ? edited.id : (existing?.id ?? configId),
       modelId,
-      label: resolveSavedModelLabel(template.label, modelId, configIdByModelId.size),
+      label: resolveSavedModelLabel(label, modelId, configIdByModelId.size),
     });
   });
   const models = changed.reduce(replacedOrAppended, settings.models);
