@@ -107,6 +107,8 @@ export class CompositeWorkspaceRepository {
     selection: WorkspaceDocumentSelection,
     sessionId: string,
   ): Promise<void> {
+    const { sync } = this.options;
+    if (!(await sync.hasSyncedSession(selection, sessionId).catch(() => true))) return;
     if (await this.canReadSession(selection, sessionId)) return;
     await this.options.sync.forgetConversation(selection, sessionId);
   }
