@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { Text, View } from "react-native";
 import { MARKETPLACE_CONTENT_MAX_CHARACTERS } from "@/domain/community/marketplace/content";
 import type {
@@ -84,8 +84,12 @@ export function MarketplacePublishFields({
 
 function EntryFields({ draft, pending, onChange }: FieldsProps<MarketplacePublishLibraryInput>) {
   const styles = useMarketplaceStyles();
-  // Made once: the titles can't be edited, and a keystroke must not relabel thousands of entries.
-  const [options] = useState(() => entryOptions(draft.entries));
+  // The titles can't be edited, and a keystroke must not relabel thousands of entries.
+  const titles = draft.entries.map(({ title }) => title).join("\n");
+  const options = useMemo(
+    () => entryOptions(titles.split("\n").map((title) => ({ title }))),
+    [titles],
+  );
   const [position, setPosition] = useState(0);
   const entry = draft.entries[position];
   return (
