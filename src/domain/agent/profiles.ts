@@ -2,7 +2,7 @@ import type { MaterialKind, SkillKind } from "@/domain/catalog/kinds";
 import { AGENT_MATERIAL_KINDS, AGENT_SKILL_KINDS } from "@/domain/catalog/resource-bindings";
 import { areDistinct } from "@/domain/core/lists/distinct";
 import type { WorkspaceType } from "@/domain/core/workspace-records";
-import type { WritingAgentToolName } from "./tools/names";
+import { BOOK_TOOLS, LONG_TOOLS, type WritingAgentToolName } from "./tools/names";
 
 /** The library entries that an agent may see. */
 export interface AgentResourceScope {
@@ -26,16 +26,6 @@ const EVERY_RESOURCE: AgentResourceScope = {
   materialKinds: AGENT_MATERIAL_KINDS,
   skillKinds: AGENT_SKILL_KINDS,
 };
-
-const BOOK_TOOLS: readonly WritingAgentToolName[] = [
-  "read",
-  "create",
-  "edit",
-  "delete",
-  "query_linked_material_entries",
-  "load_skill",
-  "ask_user_question",
-];
 
 export const SHORT_AGENT_PROFILE_V1: WritingAgentProfile = {
   version: 1,
@@ -90,17 +80,7 @@ export const LONG_AGENT_PROFILE_V1: WritingAgentProfile = {
     "建立章卡并写当前章正文。",
     "仅在证据完整时提出单章或连续章节的连续性提交。",
   ],
-  supportedTools: [
-    "list",
-    "read",
-    "create",
-    "edit",
-    "delete",
-    "query_linked_material_entries",
-    "load_skill",
-    "propose_continuity_commit",
-    "ask_user_question",
-  ],
+  supportedTools: LONG_TOOLS,
   welcomePrompts: [
     "列出当前焦点附近的结构，帮我定位下一步。",
     "读取相关人物与剧情对象后，检查当前章的连续性。",

@@ -1,4 +1,28 @@
-/** What a writing agent can do with a work. */
+/** What the agent of a short story or a script is offered. */
+export const BOOK_TOOLS = [
+  "read",
+  "create",
+  "edit",
+  "delete",
+  "query_linked_material_entries",
+  "load_skill",
+  "ask_user_question",
+] as const;
+
+/** What the agent of a novel is offered. */
+export const LONG_TOOLS = [
+  "list",
+  "read",
+  "create",
+  "edit",
+  "delete",
+  "query_linked_material_entries",
+  "load_skill",
+  "propose_continuity_commit",
+  "ask_user_question",
+] as const;
+
+/** What a writing agent can do with a work. A tool that no agent is offered doesn't compile here. */
 export const WRITING_AGENT_TOOL_NAMES = [
   "read",
   "create",
@@ -9,7 +33,7 @@ export const WRITING_AGENT_TOOL_NAMES = [
   "load_skill",
   "propose_continuity_commit",
   "ask_user_question",
-] as const;
+] as const satisfies readonly (typeof BOOK_TOOLS | typeof LONG_TOOLS)[number][];
 export type WritingAgentToolName = (typeof WRITING_AGENT_TOOL_NAMES)[number];
 
 /** What a library manager can do with its libraries. */
