@@ -12,7 +12,7 @@ describe("what has no file of its own", () => {
       "# 事件1\n\n\n\n时间：未定\n\n地点：未定\n",
     );
     expect(readLongStructureView(novel, "file_view:beat_2")).toBe(
-      "# reinforce\n\n\n\n计划范围：\n\n状态：planned\n",
+      "# 强化\n\n\n\n计划范围：\n\n状态：计划中\n",
     );
   });
 
@@ -28,8 +28,8 @@ describe("what has no file of its own", () => {
     expect(text).toMatch(
       /^# 玉佩\n\n## 核心问题\n\n玉佩是谁的？\n\n## 隐藏真相\n\n\n\n## 预期读者效果/,
     );
-    expect(text?.match(/^## \d.*$/gm)).toEqual(["## 1. plant", "## 2. reinforce", "## 3. payoff"]);
-    expect(text).toMatch(/状态：planned$/);
+    expect(text?.match(/^## \d.*$/gm)).toEqual(["## 1. 埋设", "## 2. 强化", "## 3. 回收"]);
+    expect(text).toMatch(/状态：计划中$/);
   });
 
   it("has an id that fits, however long the entity's own", () => {

@@ -1,9 +1,19 @@
 import { inOrder } from "@/domain/core/lists/in-order";
 import type { LongWorkspaceFileReference } from "./files/long-files";
 import { longReference, longStorageKey } from "./files/long-layout";
-import type { LongForeshadowing, LongForeshadowingBeat } from "./foreshadowing";
+import {
+  LONG_FORESHADOWING_BEAT_TYPE_LABELS,
+  LONG_FORESHADOWING_STATUS_LABELS,
+  type LongForeshadowing,
+  type LongForeshadowingBeat,
+} from "./foreshadowing";
 import type { LongWorkspaceIndex } from "./long-index";
-import type { LongArc, LongStoryEvent, LongVolume } from "./plot";
+import {
+  LONG_EXECUTION_STATUS_LABELS,
+  type LongArc,
+  type LongStoryEvent,
+  type LongVolume,
+} from "./plot";
 
 const VIEW_PREFIX = "file_view:";
 /** Together with the prefix, this is the longest valid file id. */
@@ -75,17 +85,19 @@ function threadText(thread: LongForeshadowing): string {
     thread.hiddenTruth ?? "",
     "## 预期读者效果",
     thread.expectedReaderEffect,
-    `状态：${thread.status}`,
-    ...beats.flatMap((beat) => [`## ${beat.order}. ${beat.type}`, ...beatBlocks(beat)]),
+    `状态：${LONG_FORESHADOWING_STATUS_LABELS[thread.status]}`,
+    ...beats.flatMap((beat) => [`## ${beat.order}. ${typeLabel(beat)}`, ...beatBlocks(beat)]),
   );
 }
 
 function beatText(beat: LongForeshadowingBeat): string {
-  return `${blocks(`# ${beat.type}`, ...beatBlocks(beat))}\n`;
+  return `${blocks(`# ${typeLabel(beat)}`, ...beatBlocks(beat))}\n`;
 }
 
+const typeLabel = ({ type }: LongForeshadowingBeat) => LONG_FORESHADOWING_BEAT_TYPE_LABELS[type];
+
 function beatBlocks({ note, plannedScope, status }: LongForeshadowingBeat): string[] {
-  return [note, `计划范围：${plannedScope}`, `状态：${status}`];
+  return [note, `计划范围：${plannedScope}`, `状态：${LONG_EXECUTION_STATUS_LABELS[status]}`];
 }
 
 function blocks(...texts: readonly string[]): string {
