@@ -86,5 +86,5 @@ export function ownerLabel(item: { readonly ownerName: string; readonly ownerUse
 }
 
 export function localDateTime(time: string): string {
-  return new Date(parseServiceTime(time)).toLocaleString();
+  return new Date(parseServiceTime(time)).toLocaleString("zh-CN");
 }

@@ -1,6 +1,5 @@
-/** In the device's own date-and-time format. */
 export function localTime(isoTime: string): string {
-  return new Date(isoTime).toLocaleString();
+  return new Date(isoTime).toLocaleString("zh-CN");
 }
 
 export function failureText(failure: unknown, fallback: string): string {
