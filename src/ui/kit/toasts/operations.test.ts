@@ -26,6 +26,19 @@ test("the last toast stays its full time, and blank texts change nothing", () =>
   expect(shown).toBeNull();
 });
 
+test("a text that takes longer to read stays longer", () => {
+  const { operations } = createToasts((toast) => {
+    shown = toast;
+  });
+  operations.showError(
+    "附件和这条消息加起来超出了模型的上下文，请移除一些附件，或换一个上下文更长的模型后重试。",
+  );
+  vi.advanceTimersByTime(5000);
+  expect(shown).not.toBeNull();
+  vi.advanceTimersByTime(1000);
+  expect(shown).toBeNull();
+});
+
 test("no timer fires after the provider is unmounted", () => {
   const { operations, cancel } = createToasts((toast) => {
     shown = toast;

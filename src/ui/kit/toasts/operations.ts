@@ -18,6 +18,8 @@ export interface ToastOperations {
 type ToastTimer = ReturnType<typeof setTimeout> | null;
 
 const APP_TOAST_DURATION_MS = 2000;
+/** A text that takes longer to read stays longer. */
+const READING_MS_PER_CHARACTER = 120;
 
 /** Shows one toast at a time: a new one replaces the last and has its full time. */
 export function createToasts(setToast: (toast: AppToast | null) => void) {
@@ -29,10 +31,11 @@ export function createToasts(setToast: (toast: AppToast | null) => void) {
     if (words === "") return;
     lastId += 1;
     setToast({ id: lastId, text: words, tone });
-    timer = restartAppToastTimer(timer, () => {
+    const dismiss = () => {
       timer = null;
       setToast(null);
-    });
+    };
+    timer = restartAppToastTimer(timer, dismiss, words.length * READING_MS_PER_CHARACTER);
   };
 
   const operations: ToastOperations = {
@@ -45,9 +48,13 @@ export function createToasts(setToast: (toast: AppToast | null) => void) {
   return { operations, cancel: () => cancelAppToastTimer(timer) };
 }
 
-function restartAppToastTimer(timer: ToastTimer, dismiss: () => void): ToastTimer {
+function restartAppToastTimer(
+  timer: ToastTimer,
+  dismiss: () => void,
+  readingTime: number,
+): ToastTimer {
   cancelAppToastTimer(timer);
-  return setTimeout(dismiss, APP_TOAST_DURATION_MS);
+  return setTimeout(dismiss, Math.max(APP_TOAST_DURATION_MS, readingTime));
 }
 
 function cancelAppToastTimer(timer: ToastTimer): void {
