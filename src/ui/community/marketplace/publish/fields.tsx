@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import { Text, View } from "react-native";
 import { MARKETPLACE_CONTENT_MAX_CHARACTERS } from "@/domain/community/marketplace/content";
 import type {
@@ -84,12 +84,6 @@ export function MarketplacePublishFields({
 
 function EntryFields({ draft, pending, onChange }: FieldsProps<MarketplacePublishLibraryInput>) {
   const styles = useMarketplaceStyles();
-  // The titles can't be edited, and a keystroke must not relabel thousands of entries.
-  const titles = draft.entries.map(({ title }) => title).join("\n");
-  const options = useMemo(
-    () => entryOptions(titles.split("\n").map((title) => ({ title }))),
-    [titles],
-  );
   const [position, setPosition] = useState(0);
   const entry = draft.entries[position];
   return (
@@ -98,7 +92,7 @@ function EntryFields({ draft, pending, onChange }: FieldsProps<MarketplacePublis
       <FormSelect
         title="技能条目"
         accessibilityLabel="编辑技能条目"
-        options={options}
+        options={entryOptions(draft.entries)}
         value={String(position)}
         disabled={pending}
         onChange={(chosen) => setPosition(Number(chosen))}
