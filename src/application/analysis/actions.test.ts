@@ -144,7 +144,7 @@ test("a stop in the second preset keeps the first result, and is no error", asyn
   const running = run(app, ALL);
   expect([await run(app, ALL), await actions(app).add("风", "风")]).toEqual([false, false]);
   await secondAsked.opened;
-  actions(app).stop();
+  app.state.stopRun(); // as the chat's button does
 
   expect(await running).toBe(false);
   expect(statuses(app)).toEqual(["complete", "cancelled", "cancelled"]);
