@@ -19,7 +19,7 @@ import { planLongChange } from "./long";
 import { assertRequest, currentWrites, type PlannedChange, type Staging } from "./staging";
 import { committedTextRevisions, removedTextRevisions } from "./text-revisions";
 
-const REMOVES_MOST_OF_TEXT = "原有的文字大部分会被删去，需要你确认。";
+const REMOVES_MOST_OF_TEXT = "原有的文字大部分会被删去，确认后才会保存。";
 
 export interface AgentProposalStagerOptions extends PlanningContext {
   readonly storage: Pick<

@@ -29,7 +29,7 @@ test.each([
   ["1 项待审阅", "info", [local("pending", { approvalMode: "auto" })]],
   ["1 项待审阅", "danger", [local("conflict"), local("accepting")]],
   ["已保存 1 项 · 其余已处理", "muted", [local("applied"), local("rejected")]],
-  ["已保存 0 项 · 其余已处理", "muted", [local("applied", { discardedAt: STAGED_AT })]],
+  ["已撤销 1 项", "muted", [local("applied", { discardedAt: STAGED_AT }), local("rejected")]],
   ["在书房上待审核", "muted", [local("applied"), labelled(pendingElsewhereLabel("书房"))]],
   ["1 项待审阅", "info", [labelled("内容已变化")]],
   ["资料库已不可用", "muted", [labelled("资料库已不可用")]],

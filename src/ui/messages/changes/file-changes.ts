@@ -71,8 +71,10 @@ function reviewState(
   if (labels.length > 0 && labels.every((label) => label === LIBRARY_GONE_LABEL)) {
     return { tone: "muted", status: LIBRARY_GONE_LABEL };
   }
-  const saved = labels.filter((label) => label === REVIEW_LABELS.applied).length;
+  const count = (state: string) => labels.filter((label) => label === state).length;
+  const [saved, undone] = [count(REVIEW_LABELS.applied), count(REVIEW_LABELS.discarded)];
   if (saved === labels.length) return { tone: "success", status: "全部已保存" };
+  if (saved === 0 && undone > 0) return { tone: "muted", status: `已撤销 ${undone} 项` };
   return { tone: "muted", status: `已保存 ${saved} 项 · 其余已处理` };
 }
 

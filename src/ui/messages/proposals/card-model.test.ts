@@ -110,6 +110,25 @@ test("what the author writes meanwhile is named before it is deleted", async () 
   expect(modelOf(stored).impactLines[0]).toBe("其中 1 章的正文会一并删除：第4章。");
 });
 
+test.each([
+  ["body", 1000, 333, true],
+  ["body", 1000, 334, false],
+  ["body", 999, 1, false],
+  ["body", 1, 0, true],
+  ["card", 1000, 1, false],
+] as const)(
+  "of a chapter's %s, a cut from %i to %i letters waits: %s",
+  async (document, before, after, waits) => {
+    const run = await novelRun();
+    const target = { ...CHAPTER, id: "chapter_6", document };
+    await run.approve(await run.rewrite(target, "雨".repeat(before)));
+    const proposal = await run.rewrite(target, "雪".repeat(after));
+    expect(proposal.impactPreview.requiresManualApproval).toBe(waits);
+    const { impactLines, losesTexts } = modelOf(proposal);
+    expect([impactLines[0]?.includes("大部分会被删去"), losesTexts]).toEqual([waits, waits]);
+  },
+);
+
 test("binding a chapter to a plot point is one sentence, and a rename is not", async () => {
   const staged = async (meta: Parameters<typeof longMetaEdit>[1]) =>
     modelOf(await (await novelRun(smallNovel([]))).stage(longMetaEdit(CHAPTER, meta)));
@@ -184,14 +203,17 @@ test("a new volume is named by its title, and a connection, which has none, by i
     documentPreviews: [
       {
         documentLabel: "事件1 · 事件连接",
-        after: expect.stringContaining("target_event_id: 故事事件 事件2"),
+        after: "起点：故事事件 事件1\n终点：故事事件 事件2\n类型：导致\n\n",
       },
     ],
   });
 });
 
 test("no object of a novel is named by its id, nor is anything that is deleted with it", async () => {
-  const novel = smallNovel();
+  const { plot, ...others } = smallNovel();
+  // A new novel's first plot point and the plot in it share a name.
+  const storyPlots = plot.storyPlots.map((one) => ({ ...one, title: "入京" }));
+  const novel = { ...others, plot: { ...plot, storyPlots } };
   const first = (kind: LongObjectKind) => longObjects(novel, kind)[0]?.id;
   const kinds = [
     "volume",
@@ -214,8 +236,10 @@ test("no object of a novel is named by its id, nor is anything that is deleted w
     const model = modelOf(await run.stage({ ...deleting(target), summary: `删除 ${target.id}` }));
     const { title, objectLabel, targetLabel, summary, impactLines, documentPreviews } = model;
     const previews = documentPreviews.map(({ documentLabel }) => documentLabel);
-    const texts = [title, objectLabel, targetLabel, summary, impactLines, previews];
+    const records = documentPreviews.map(({ before }) => before);
+    const texts = [title, objectLabel, targetLabel, summary, impactLines, previews, records];
     expect(texts.join()).not.toMatch(/[a-z]/);
+    expect(new Set(impactLines).size).toBe(impactLines.length);
     labels.push(`${objectLabel}｜${title}`);
   }
   expect(labels).toMatchInlineSnapshot(`
@@ -226,7 +250,7 @@ test("no object of a novel is named by its id, nor is anything that is deleted w
       "事件1 · 叙事落点｜删除：事件1 · 叙事落点",
       "玉佩｜删除：玉佩",
       "玉佩 · 埋设触点｜删除：玉佩 · 埋设触点",
-      "城门｜删除：城门",
+      "入京｜删除：入京",
       "北境｜删除：北境",
       "沈青 · 核心档案｜删除：沈青",
       "第1章 · 正文｜删除：第1章",

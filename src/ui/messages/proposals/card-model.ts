@@ -1,4 +1,5 @@
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
+import { removesMostOfText } from "@/domain/proposals/author-approval";
 import { longChapterBindingImpact } from "@/domain/proposals/batches/chapter-change-impact";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import { lostTextNotes } from "@/domain/proposals/lost-texts";
@@ -33,7 +34,7 @@ export interface AgentProposalCardModel extends AgentProposalReservation {
   readonly targetLabel: string;
   readonly summary: string;
   readonly impactLines: readonly string[];
-  /** The impact begins with texts that would go too, so the author sees it without a tap. */
+  /** The impact begins with the loss of written text, so the author sees it without a tap. */
   readonly losesTexts: boolean;
   readonly documentPreviews: readonly AgentProposalDocumentPreview[];
   /** The documents of a new chapter that start blank, or with only their title. */
@@ -109,7 +110,9 @@ const describeProposal = memoizeWeakly(
       targetLabel: firstTarget ? proposalTargetLabel(proposal, firstTarget) : proposal.targetLane,
       summary: binding ?? readableSummary(proposal, proposal.summary),
       impactLines: binding ? [binding] : [...lostTexts, ...impactLines(proposal)],
-      losesTexts: lostTexts.length > 0,
+      losesTexts:
+        lostTexts.length > 0 ||
+        (impact.requiresManualApproval && documentWrites.some(removesMostOfText)),
       documentPreviews: [...properties, ...textPreviews],
       initializedDocumentLabels: [...companions].map((write) =>
         proposalTargetLabel(proposal, write),
@@ -148,10 +151,13 @@ function impactLines(proposal: AgentProposal): readonly string[] {
     ...counted(EFFECT_LABELS.create, createdCount),
     ...counted(EFFECT_LABELS.update, updatedCount),
     ...counted(EFFECT_LABELS.delete, deletedCount),
-    ...affectedTargets.map((affected) => {
-      // Only a record of the text goes, and the text stays.
-      const nameOf = affected.effect === "invalidate" ? proposalObjectName : proposalTargetLabel;
-      return `${EFFECT_LABELS[affected.effect]}：${nameOf(proposal, affected)}`;
-    }),
+    // What belongs together often has one name, such as a plot point and its first plot.
+    ...new Set(
+      affectedTargets.map((affected) => {
+        // Only a record of the text goes, and the text stays.
+        const nameOf = affected.effect === "invalidate" ? proposalObjectName : proposalTargetLabel;
+        return `${EFFECT_LABELS[affected.effect]}：${nameOf(proposal, affected)}`;
+      }),
+    ),
   ];
 }
