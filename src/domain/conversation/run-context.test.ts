@@ -124,6 +124,24 @@ test("what was asked and said in interrupted runs goes on with the next complete
   ]);
 });
 
+test("what a provider has refused stays out for its model, whoever has answered it", () => {
+  const text = "甲".repeat(20_000);
+  const error = { code: "protocol", message: "模型服务拦截了本次请求或回复", status: 400 } as const;
+  const refused = { status: "error", content: "", error, modelConfigId: "a" } as const;
+  const messages = [
+    ...chatTurn(1, refused, { content: text }),
+    ...chatTurn(2, { modelConfigId: "b" }),
+    ...chatTurn(3, { modelConfigId: "b" }, { content: text }),
+    // Here the prompt has passed.
+    ...chatTurn(4, { ...refused, content: "雨夜，" }, { content: "乙" }),
+    ...chatTurn(5, { modelConfigId: "b" }, { content: "乙" }),
+  ];
+  const historyOf = (id: string) => prepare(messages, { model: modelConfig(id), settings: ON });
+  expect(historyOf("a").runs).toEqual(["run_2", "run_5"]);
+  expect(JSON.stringify(historyOf("a").history)).not.toContain("甲");
+  expect(historyOf("c").runs).toEqual(["run_2", "run_3", "run_5"]);
+});
+
 test("a prompt over the budget is refused", () => {
   expect(() => prepare([], { settings: ON, prompt: "雨".repeat(15_000) })).toThrow(
     "超过当前可用的",

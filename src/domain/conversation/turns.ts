@@ -47,6 +47,8 @@ export function isCompleteReply(message: ChatMessage): boolean {
 export interface NextPrompt extends SentMessage {
   readonly modelConfigId?: string | undefined;
   readonly maxLength: number;
+  /** Earlier prompts that stay out. */
+  readonly refused?: Iterable<string>;
 }
 
 export interface UnfinishedTurns {
@@ -64,7 +66,7 @@ export interface UnfinishedTurns {
  */
 export function unfinishedTurns(
   messages: readonly ChatMessage[],
-  { content, attachments = [], modelConfigId, ...next }: NextPrompt,
+  { content, attachments = [], modelConfigId, refused = [], ...next }: NextPrompt,
 ): UnfinishedTurns {
   const { answer, since } = sinceLastAnswer(messages, modelConfigId);
   const replies = since.filter(({ role }) => role === "assistant");
@@ -76,7 +78,8 @@ export function unfinishedTurns(
   const asked = since.filter(({ role }) => role === "user");
   const moderated = since.filter((_, at) => isModerated(since[at + 1], modelConfigId));
   const texts = new Set(asked.toReversed().map((prompt) => prompt.content));
-  for (const known of [content, ...moderated.map((prompt) => prompt.content)]) texts.delete(known);
+  const known = [content, ...refused, ...moderated.map((prompt) => prompt.content)];
+  for (const text of known) texts.delete(text);
   const prompts = evenlyCutTexts([...texts].reverse(), maxLength - replyEnd.length);
   const hadFiles = prompts.length > 0 && losesAttachments(asked, [], attachments);
   return {
@@ -103,13 +106,12 @@ function isStuck(replies: readonly ChatMessage[]): boolean {
   const isOverloaded = ({ error }: ChatMessage) =>
     error?.code === "server" || error?.status === 429;
   return (
-    last.length === MAX_REFUSALS &&
-    last.every((reply) => isOverloaded(reply) && reply.content === "" && !hasUsedTools(reply))
+    last.length === MAX_REFUSALS && last.every((reply) => isOverloaded(reply) && !hasBegun(reply))
   );
 }
 
-function hasUsedTools({ agentEvents = [] }: ChatMessage): boolean {
-  return agentEvents.some(({ type }) => type === "tool-start");
+function hasBegun({ content, agentEvents = [] }: ChatMessage): boolean {
+  return content !== "" || agentEvents.some(({ type }) => type === "tool-start");
 }
 
 /**
@@ -125,7 +127,7 @@ function isRefused(reply: ChatMessage, modelConfigId: string | undefined): boole
 /** Whether the model's provider has refused the prompt itself. Only then is there a status. */
 function isRefusedAtOnce(reply: ChatMessage, modelConfigId: string | undefined): boolean {
   const hasStatus = reply.error?.status !== undefined;
-  return hasStatus && isRefused(reply, modelConfigId) && !hasUsedTools(reply);
+  return hasStatus && isRefused(reply, modelConfigId) && !hasBegun(reply);
 }
 
 /** Whether it was for what the prompt says. */
@@ -136,39 +138,40 @@ function isModerated(reply: ChatMessage | undefined, modelConfigId: string | und
 /**
  * Lets the prompt of each complete turn begin with the unfinished turns before it, as its own run was told
  * of them. Else they would be forgotten one prompt later. What the next model's provider has refused stays
- * out, also where another model has answered it: it could block the chat for good.
+ * out, also where another model has answered it: it could block the chat for good. A refusal that isn't
+ * known to be for the words counts for the next answer only.
  */
 export function withUnfinishedTurns(
   messages: readonly ChatMessage[],
   { modelConfigId, maxLength }: Pick<NextPrompt, "modelConfigId" | "maxLength">,
 ): readonly ChatMessage[] {
-  const refused = refusedPrompts(messages, modelConfigId);
+  const refused = new Set<string>();
+  const moderated = new Set<string>();
   const joined = [...messages];
   for (const [at, reply] of messages.entries()) {
     const [before, prompt] = [messages[at - 2], messages[at - 1]];
-    if (!before || isAnswer(before) || prompt?.role !== "user" || !isAnswer(reply)) continue;
-    const isRefusedHere = (text: string) =>
-      reply.modelConfigId !== modelConfigId && refused.has(text);
-    if (isRefusedHere(prompt.content)) {
+    if (prompt?.role !== "user") continue;
+    if (isRefusedAtOnce(reply, modelConfigId)) refused.add(prompt.content);
+    if (isModerated(reply, modelConfigId)) moderated.add(prompt.content);
+    if (!isAnswer(reply)) continue;
+    const followsFailure = before !== undefined && !isAnswer(before);
+    const isOwn = reply.modelConfigId === modelConfigId;
+    if (!isOwn && (followsFailure ? refused : moderated).has(prompt.content)) {
       joined[at] = { ...reply, status: "error" };
       continue;
     }
-    const next = { ...prompt, modelConfigId: reply.modelConfigId, maxLength };
-    const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), next);
-    const known = prompts.filter((text) => !isRefusedHere(text));
-    if (known.length === 0 && replyEnd === "") continue;
+    if (!followsFailure) continue;
+    const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), {
+      ...prompt,
+      modelConfigId: reply.modelConfigId,
+      maxLength,
+      refused: isOwn ? [] : refused,
+    });
+    if (prompts.length === 0 && replyEnd === "") continue;
     const brokenOff = `（运行在这里中断了。${replyEnd && `当时的回复停在：\n${replyEnd}\n`}）`;
-    joined[at - 1] = { ...prompt, content: [...known, brokenOff, prompt.content].join("\n\n") };
+    joined[at - 1] = { ...prompt, content: [...prompts, brokenOff, prompt.content].join("\n\n") };
   }
   return joined;
-}
-
-function refusedPrompts(messages: readonly ChatMessage[], modelConfigId: string | undefined) {
-  const refused = messages.filter((_, at) => {
-    const reply = messages[at + 1];
-    return reply !== undefined && isRefusedAtOnce(reply, modelConfigId);
-  });
-  return new Set(refused.map(({ content }) => content));
 }
 
 /** Whether a run has ended with this reply. */

@@ -35,6 +35,7 @@ test.each([
   [provider("upstream_timeout", 504), "network", "小站等待上游模型超时", 504],
   [provider("upstream_context_unknown", 409), "configuration", "小站无法恢复当前工具上下文", 409],
   [provider("content_policy_violation", 403), "protocol", MODERATED, 400],
+  [provider("images_unsupported", 400), "configuration", "当前模型不支持图片输入", 404],
   [provider("upstream_stream_incomplete"), "network", "模型流式连接中断"],
   [failureTexts.missingApiKey, "authentication", WRONG_KEY],
   [provider("rate_limit_exceeded", 429), "rate-limit", TOO_OFTEN, 429],

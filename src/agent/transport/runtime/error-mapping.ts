@@ -44,16 +44,19 @@ const SERVER_RULES: readonly Rule[] = [
   },
   {
     words: /tools_unsupported/,
+    status: 404,
     code: "configuration",
     message: "这个模型不支持工具调用，不能读取和修改作品，请换一个模型。",
   },
   {
     words: /images_unsupported/,
+    status: 404,
     code: "configuration",
     message: "当前模型不支持图片输入，请切换支持多模态的模型，或不带图片重新发送。",
   },
   {
     words: /region_unsupported/,
+    status: 404,
     code: "configuration",
     message: "模型服务不向当前网络所在的地区开放，请换一个模型服务。",
   },
