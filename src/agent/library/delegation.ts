@@ -33,7 +33,7 @@ import { nextToolState } from "./next-tool-state";
 import { libraryUserPrompt } from "./prompts";
 import type { LibraryAgentRunSpec } from "./run-spec";
 import { LibraryProposalStager } from "./stager";
-import type { EarlierToolState } from "./tools/state";
+import { type EarlierToolState, textsOf } from "./tools/state";
 
 export interface DelegationServices {
   readonly resources: {
@@ -125,15 +125,17 @@ class RunDelegation implements LibraryDelegation {
     if (document.readOnly) throw new QuillmereError("busy", "目标资料库已不可写。");
 
     const proposals = ofSession.filter((proposal) => proposal.runId === runId);
-    const spec = this.runSpec(manager, task, this.carryToolState(context, proposals));
+    const carried = this.carryToolState(context, proposals);
+    const spec = this.runSpec(manager, task, carried);
     const assistantMessageId = `${runId}:assistant`;
     const { runSettings } = spec;
+    const seenTexts = textsOf(carried.state);
     const stager = new LibraryProposalStager(libraries, now);
     return {
       spec,
       stage: (mutation, toolCallId) =>
         stager.stage(
-          { selection, runId, sessionId, assistantMessageId, runSettings },
+          { selection, runId, sessionId, assistantMessageId, runSettings, seenTexts },
           mutation,
           `${spec.runId}:${toolCallId}`,
           task.signal,

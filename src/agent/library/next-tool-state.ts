@@ -33,7 +33,9 @@ export function nextToolState(
   return state;
 }
 
-function changedDocumentId({ mutation }: LibraryProposal): string | undefined {
+export function changedDocumentId({
+  mutation,
+}: Pick<LibraryProposal, "mutation">): string | undefined {
   return mutation.operation === "create" ? mutation.creationId : mutation.documentId;
 }
 

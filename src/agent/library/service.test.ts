@@ -2,11 +2,16 @@ import { expect, test } from "vitest";
 import type { LibraryEventPayload, LibraryRunEvent } from "@/domain/catalog/agent/events";
 import { QuillmereError } from "@/domain/core/app-error";
 import { modelConfig } from "../../../tests/support/models/configs";
-import { createMutation, deviceWithLibrary } from "../../../tests/support/storage/libraries";
+import {
+  createMutation,
+  deviceWithLibrary,
+  editMutation,
+  typeInto,
+} from "../../../tests/support/storage/libraries";
 import type { LibraryAgentSession } from "./run-spec";
 import { LibraryManagementService, type LibraryRunInput } from "./service";
 
-/** A service whose agent says a word, asks for two new entries, and ends. */
+/** A service whose agent says a word, asks for a new entry and a longer one, and ends. */
 async function setUp() {
   const { libraries, storage, entry } = await deviceWithLibrary();
   const { domain, libraryId } = entry;
@@ -14,7 +19,7 @@ async function setUp() {
   const payloads: LibraryEventPayload[] = [
     { type: "text-delta", delta: "好" },
     { type: "mutation", toolCallId: "a", mutation: createMutation(entry, "甲") },
-    { type: "mutation", toolCallId: "b", mutation: createMutation(entry, "乙") },
+    { type: "mutation", toolCallId: "b", mutation: editMutation(entry, "旧文", "旧文\n\n乙") },
     { type: "end", status: "completed" },
   ];
   const session: LibraryAgentSession = {
@@ -40,7 +45,8 @@ async function setUp() {
     runSettings: { approvalMode: "auto", thinkingLevel: "off", temperature: 1 },
   };
   const service = new LibraryManagementService(libraries, session, storage.files.now);
-  return { service, input, log, stored: () => libraries.loadProposals(entry, "session") };
+  const stored = () => libraries.loadProposals(entry, "session");
+  return { service, input, log, stored, type: (text: string) => typeInto(storage, entry, text) };
 }
 
 async function collect(run: AsyncIterable<LibraryRunEvent>) {
@@ -50,16 +56,17 @@ async function collect(run: AsyncIterable<LibraryRunEvent>) {
 }
 
 test("each change becomes a proposal, or a warning after which the run goes on", async () => {
-  const { service, input } = await setUp();
+  const { service, input, type } = await setUp();
   const failures = [new QuillmereError("storage", "未保存")];
   async function beforeMutation(): Promise<void> {
     const failure = failures.shift();
+    if (failure) await type("我的");
     if (failure) throw failure;
   }
   expect(await collect(service.run({ ...input, beforeMutation }))).toMatchObject([
     { type: "text-delta", delta: "好" },
     { type: "warning", message: "未保存", runId: "run" },
-    { type: "proposal", proposal: { status: "accepted", mutation: { title: "乙" } } },
+    { type: "proposal", proposal: { status: "accepted", mutation: { text: "我的\n\n乙" } } },
     { type: "end" },
   ]);
 });

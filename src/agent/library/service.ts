@@ -6,10 +6,11 @@ import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 import { type LibraryProposal, libraryWriteApprovalMode } from "@/domain/catalog/library/proposal";
 import type { LibrarySelection } from "@/domain/catalog/library/selection";
 import { QuillmereError, toAppError } from "@/domain/core/app-error";
+import { changedDocumentId } from "./next-tool-state";
 import { type LibraryPromptInput, librarySystemPrompt, libraryUserPrompt } from "./prompts";
 import type { LibraryAgentRunSpec, LibraryAgentSession } from "./run-spec";
-import { LibraryProposalStager } from "./stager";
-import type { FailedLibraryChange } from "./tools/state";
+import { LibraryProposalStager, type LibraryStageRequest } from "./stager";
+import { createLibraryToolState, type FailedLibraryChange, textsOf } from "./tools/state";
 
 /** One prompt of the author in a library's own conversation. */
 export interface LibraryRunInput
@@ -64,7 +65,7 @@ export class LibraryManagementService {
         return;
       }
       const failed: FailedLibraryChange[] = [];
-      let seenTexts = textsOf(context);
+      const seenTexts = textsOf(createLibraryToolState(context));
       const spec = {
         ...runSpec(input, context, settings),
         takeFailedChanges: () => failed.splice(0),
@@ -74,15 +75,14 @@ export class LibraryManagementService {
         if (event.type !== "mutation") yield event;
         else if (!signal.aborted) {
           const { mutation, toolCallId } = event;
-          const documentId = mutation.operation === "create" ? "" : mutation.documentId;
-          const request = { ...input, seenText: seenTexts.get(documentId) };
-          const outcome = await this.stage(request, mutation, toolCallId, signal);
-          seenTexts.set(documentId, mutation.text);
+          const outcome = await this.stage({ ...input, seenTexts }, mutation, toolCallId, signal);
           const reason = outcome && failureOf(outcome);
           if (reason) {
             const now = await this.libraries.load(selection).catch(() => ({ context }));
             failed.push({ mutation, reason, workspace: now.context });
-            seenTexts = textsOf(now.context);
+            const documentId = changedDocumentId(event);
+            const stored = textsOf(createLibraryToolState(now.context)).get(documentId);
+            seenTexts.set(documentId, stored ?? "");
           }
           if (outcome) yield { ...tags, ...outcome };
         }
@@ -98,7 +98,7 @@ export class LibraryManagementService {
 
   /** A change that can't be staged is a warning: the run goes on. */
   private async stage(
-    input: LibraryRunInput & { readonly seenText: string | undefined },
+    input: LibraryRunInput & Pick<LibraryStageRequest, "seenTexts">,
     mutation: LibraryMutation,
     toolCallId: string,
     signal: AbortSignal,
@@ -111,11 +111,6 @@ export class LibraryManagementService {
       return { type: "warning", message: toAppError(failure).message };
     }
   }
-}
-
-function textsOf({ entries, overviewDocumentId, overview }: LibraryAgentWorkspaceSnapshot) {
-  const texts = new Map(entries.map(({ documentId, content }) => [documentId, content]));
-  return texts.set(overviewDocumentId, overview);
 }
 
 /** Why a change is neither saved nor waiting for the author. */

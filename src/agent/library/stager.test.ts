@@ -40,18 +40,23 @@ test("a reply's edits of one entry fold into one proposal, each based on the one
 });
 
 test.each([
-  ["", "旧文", ""],
-  ["with its header left", "---\nname: 雨夜\n---\n旧文", "---\nname: 雨夜\n---\n"],
-])("an emptied text waits under automatic approval too %s", async (_, before, after) => {
+  ["", "旧文", "", "新文"],
+  ["with its header left", "---\nname: 雨夜\n---\n旧文", "---\nname: 雨夜\n---\n", "新文"],
+  ["but for a few words", "雨".repeat(1000), "（原文不变）", "晴".repeat(400)],
+])("an emptied text waits under automatic approval too %s", async (_, before, after, next) => {
   const { stage, entry, libraries } = await setUp("auto");
   const text = async () => (await libraries.loadDocument(entry)).content;
   await stage(editMutation(entry, "旧文", before), "a");
   const emptied = await stage(editMutation(entry, before, after), "b");
-  expect(emptied).toMatchObject({ status: "pending", approvalMode: "request-approval" });
+  expect(emptied).toMatchObject({
+    status: "pending",
+    statusMessage: "原有的文字大部分会被删去，确认后才会保存。",
+    approvalMode: "request-approval",
+  });
   expect(await text()).toBe(before);
   // What the run writes in its place is no deletion any more.
-  await stage(editMutation(entry, after, "新文"), "c");
-  expect(await text()).toBe("新文");
+  await stage(editMutation(entry, after, next), "c");
+  expect(await text()).toBe(next);
 });
 
 test.each(["ask", "auto"])("a repeated call id replaces no proposal (%s)", async (mode) => {

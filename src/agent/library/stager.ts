@@ -1,5 +1,5 @@
 import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-revision";
-import { emptiesLibraryText } from "@/domain/catalog/library/emptied-text";
+import { removesMostOfLibraryText } from "@/domain/catalog/library/emptied-text";
 import type { LibraryManagementRepository } from "@/domain/catalog/library/management";
 import { type LibraryMutation, libraryMutationSelection } from "@/domain/catalog/library/mutation";
 import {
@@ -10,6 +10,8 @@ import {
 import { type LibraryAddress, libraryDocumentId } from "@/domain/catalog/library/selection";
 import { QuillmereError } from "@/domain/core/app-error";
 import { parse } from "@/domain/core/schema";
+import { REMOVES_MOST_OF_TEXT } from "@/domain/proposals/author-approval";
+import { changedDocumentId } from "./next-tool-state";
 
 export type LibraryStagingPort = Pick<
   LibraryManagementRepository,
@@ -23,8 +25,11 @@ export interface LibraryStageRequest {
   readonly sessionId: string;
   readonly assistantMessageId: string;
   readonly runSettings: { readonly approvalMode: string };
-  /** The text that the agent has changed, where the author may have typed since. */
-  readonly seenText?: string | undefined;
+  /**
+   * The texts on which the run's next changes rest, by the tools' document ids; staging a change puts its
+   * text there. The author may have typed since.
+   */
+  readonly seenTexts?: Map<string | undefined, string>;
 }
 
 /**
@@ -38,8 +43,8 @@ export class LibraryProposalStager {
   ) {}
 
   /**
-   * Under automatic approval the proposal is applied too, unless it empties a text. Null when the run
-   * was stopped.
+   * Under automatic approval the proposal is applied too, unless it removes most of a text. Null when the
+   * run was stopped.
    */
   async stage(
     request: LibraryStageRequest,
@@ -47,7 +52,10 @@ export class LibraryProposalStager {
     toolCallId: string,
     signal: AbortSignal,
   ): Promise<LibraryProposal | null> {
-    const { selection, runId, sessionId, assistantMessageId } = request;
+    const { selection, runId, sessionId, assistantMessageId, seenTexts } = request;
+    const documentId = changedDocumentId({ mutation: asked });
+    const seenText = seenTexts?.get(documentId) ?? "";
+    seenTexts?.set(documentId, asked.text);
     if (asked.domain !== selection.domain || asked.libraryId !== selection.libraryId) {
       throw new QuillmereError("storage", "目标资料库不在本轮可写范围内。");
     }
@@ -70,14 +78,10 @@ export class LibraryProposalStager {
     const baseContent =
       mutation.operation === "create"
         ? ""
-        : (folded?.baseContent ??
-          [document.content, request.seenText ?? ""].find((text) => isBaseOf(mutation, text)) ??
-          document.content);
+        : (folded?.baseContent ?? (isBaseOf(mutation, seenText) ? seenText : document.content));
     if (!isBaseOf(mutation, folded?.mutation.text ?? baseContent)) throw outdated();
     const now = this.now();
-    const approvalMode = emptiesLibraryText(baseContent, mutation.text)
-      ? "request-approval"
-      : libraryWriteApprovalMode(request.runSettings);
+    const removesMost = removesMostOfLibraryText(baseContent, mutation.text);
     const proposal = parse(libraryProposalSchema, {
       schemaVersion: 1,
       id: folded?.id ?? unusedId(`${runId}:${toolCallId}`, stored),
@@ -88,8 +92,10 @@ export class LibraryProposalStager {
       mutation: folded ? { ...mutation, ...baseOf(folded.mutation) } : mutation,
       baseContent,
       status: "pending",
-      statusMessage: "等待审阅。",
-      approvalMode,
+      statusMessage: removesMost ? REMOVES_MOST_OF_TEXT : "等待审阅。",
+      approvalMode: removesMost
+        ? "request-approval"
+        : libraryWriteApprovalMode(request.runSettings),
       createdAt: folded?.createdAt ?? now,
       updatedAt: now,
     });

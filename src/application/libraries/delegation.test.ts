@@ -199,6 +199,18 @@ test.each([
   ]);
 });
 
+test("a manager's change is written beside an earlier one that was accepted meanwhile", async () => {
+  const { run, spawn, libraries, library, stored, lastProposal } = await startBoundApp();
+  await run("request-approval", spawn(), READ, append("雨夜", "一"), "好了。");
+  const { id } = await lastProposal();
+  async function acceptThenEdit() {
+    await libraries.applyProposal(library, id);
+    return append("雨夜", "二");
+  }
+  await run("auto", spawn(), READ, acceptThenEdit, append("雨夜", "三"), "好了。");
+  expect(await stored()).toEqual({ 雨夜: "雨。\n\n一\n\n二\n\n三" });
+});
+
 test.each(["rejected", "undone"])("text that was %s does not come back", async (decision) => {
   const { run, spawn, libraries, library, lastProposal } = await startBoundApp();
   async function decide() {

@@ -13,13 +13,16 @@ const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/gu;
 /** In letters. */
 const CHAPTER_LENGTH = 1000;
 
+/** The reason on the card; the agent reads it too. */
+export const REMOVES_MOST_OF_TEXT = "原有的文字大部分会被删去，确认后才会保存。";
+
 /** Whether nothing to read is left of a text. */
 export function leavesNothingToRead(before: string, after: string): boolean {
   return readableLength(before) > 0 && readableLength(after) === 0;
 }
 
 /** Whether most of a long text is gone. A model may have put “（原文不变）” in the place of a chapter. */
-function leavesLittleToRead(before: string, after: string): boolean {
+export function leavesLittleToRead(before: string, after: string): boolean {
   const length = readableLength(before);
   return length >= CHAPTER_LENGTH && readableLength(after) < length / 3;
 }

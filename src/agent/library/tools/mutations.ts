@@ -3,7 +3,7 @@ import {
   AUTO_APPROVE_PROPOSAL_SUBMITTED,
   PROPOSAL_WAITS_FOR_AUTHOR,
 } from "@/agent/writing/prompts/approval";
-import { emptiesLibraryText } from "@/domain/catalog/library/emptied-text";
+import { removesMostOfLibraryText } from "@/domain/catalog/library/emptied-text";
 import { TITLE_SEPARATOR } from "@/domain/catalog/resource-titles";
 import { textStart } from "@/domain/core/text/cut-text";
 import { type LibraryToolResult, textResult } from "./definition";
@@ -27,7 +27,7 @@ export function mutationResult(
   const target = pendingCreate
     ? ({ operation: "create", creationId: documentId } as const)
     : ({ operation: "edit", entryId, documentId } as const);
-  return textResult(answer(scope, done, before.content, content), {
+  return textResult(answer(scope, done, before.content, { documentId, content }), {
     kind: "library-entry-mutation",
     ...target,
     ...commonFields(scope, before.revision, done),
@@ -45,7 +45,7 @@ export function overviewMutationResult(
 ): LibraryToolResult {
   const { workspace, overview } = scope;
   const suffix = TITLE_SEPARATOR + OVERVIEW_NOUNS[workspace.domain];
-  return textResult(answer(scope, done, before.content, overview.content), {
+  return textResult(answer(scope, done, before.content, overview), {
     kind: "library-overview-mutation",
     operation: "edit-overview",
     ...commonFields(scope, before.revision, done),
@@ -56,9 +56,16 @@ export function overviewMutationResult(
   });
 }
 
-function answer(scope: ToolScope, done: string, before: string, after: string): string {
+function answer(
+  scope: ToolScope,
+  done: string,
+  before: string,
+  { documentId, content }: Pick<LibraryToolOverview, "documentId" | "content">,
+): string {
   if (scope.writeApprovalMode !== "auto-approve") return waitingSummary(done);
-  const waits = emptiesLibraryText(before, after);
+  // What follows a change that waits becomes part of it.
+  const [first = before] = scope.earlierTexts.get(documentId) ?? [];
+  const waits = [first, before].some((text) => removesMostOfLibraryText(text, content));
   return `${done}，${waits ? PROPOSAL_WAITS_FOR_AUTHOR : AUTO_APPROVE_PROPOSAL_SUBMITTED}`;
 }
 

@@ -50,6 +50,11 @@ export function createLibraryToolState(workspace: LibraryAgentWorkspaceSnapshot)
   return { entries, overview, earlierTexts: new Map() };
 }
 
+/** By document id. */
+export function textsOf({ entries, overview }: LibraryToolState): Map<string | undefined, string> {
+  return new Map([...entries, overview].map(({ documentId, content }) => [documentId, content]));
+}
+
 function mutableEntries(workspace: LibraryAgentWorkspaceSnapshot): LibraryToolEntry[] {
   return workspace.entries.map((entry) => {
     const { sourceLibraryId = workspace.libraryId, originalLength } = entry;

@@ -322,13 +322,15 @@ describe("editing", () => {
     });
   });
 
-  test("under automatic approval, the model is told that an emptied text waits", async () => {
-    const { text } = openTools({}, { writeApprovalMode: "auto-approve" });
-    const empty = { mode: "replace", body: "", allow_overwrite_existing: true };
+  test("under automatic approval, the model is told that a text waits of which little is left", async () => {
+    const entries = [snapshotEntry("rain", "雨夜", "雨".repeat(1000))];
+    const { text } = openTools({ entries }, { writeApprovalMode: "auto-approve" });
+    const replace = { name: "雨夜", mode: "replace", allow_overwrite_existing: true };
     await text("read", { name: "雨夜" });
     for (const answer of [
-      await text("edit_material_entry", { name: "雨夜", ...empty }),
-      await text("edit_material_library", empty),
+      await text("edit_material_entry", { ...replace, body: "（原文不变）" }),
+      await text("edit_material_entry", { name: "雨夜", mode: "append", body: "晴。" }),
+      await text("edit_material_library", { ...replace, body: "" }),
     ]) {
       expect(answer).toContain(PROPOSAL_WAITS_FOR_AUTHOR);
     }

@@ -1,8 +1,13 @@
 import { parseMaterialMarkdown } from "@/domain/catalog/material-markdown";
-import { leavesNothingToRead } from "@/domain/proposals/author-approval";
+import { leavesLittleToRead, leavesNothingToRead } from "@/domain/proposals/author-approval";
+
+export function emptiesLibraryText(before: string, after: string): boolean {
+  return leavesNothingToRead(bodyOf(before), bodyOf(after));
+}
 
 /** As in a work, such a change waits for the author under automatic approval too. */
-export function emptiesLibraryText(before: string, after: string): boolean {
-  const body = (text: string) => parseMaterialMarkdown(text).body;
-  return leavesNothingToRead(body(before), body(after));
+export function removesMostOfLibraryText(before: string, after: string): boolean {
+  return emptiesLibraryText(before, after) || leavesLittleToRead(bodyOf(before), bodyOf(after));
 }
+
+const bodyOf = (text: string) => parseMaterialMarkdown(text).body;

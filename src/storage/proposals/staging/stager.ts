@@ -2,7 +2,11 @@ import type { AgentBaseRevision } from "@/domain/agent/revisions";
 import { agentTargetLane } from "@/domain/agent/targets";
 import type { StageProposalRequest } from "@/domain/agent/workspace-port";
 import { parse } from "@/domain/core/schema";
-import { buildsOnWaitingProposal, removesMostOfText } from "@/domain/proposals/author-approval";
+import {
+  buildsOnWaitingProposal,
+  REMOVES_MOST_OF_TEXT,
+  removesMostOfText,
+} from "@/domain/proposals/author-approval";
 import { isLongCandidate, type WorkCandidate } from "@/domain/proposals/candidate";
 import { type AgentProposalOperation, assertFitsProposal } from "@/domain/proposals/changes";
 import { withObjectNames } from "@/domain/proposals/object-names";
@@ -18,8 +22,6 @@ import { unsettledProposals, type WorkCandidates } from "./candidates";
 import { planLongChange } from "./long";
 import { assertRequest, currentWrites, type PlannedChange, type Staging } from "./staging";
 import { committedTextRevisions, removedTextRevisions } from "./text-revisions";
-
-const REMOVES_MOST_OF_TEXT = "原有的文字大部分会被删去，确认后才会保存。";
 
 export interface AgentProposalStagerOptions extends PlanningContext {
   readonly storage: Pick<
