@@ -155,7 +155,13 @@ test.each([
   ["was rejected", REJECTED, [HANDOFF, { ...EDITED, ...TIME }], ["【对白手】\n交回的稿子"]],
   ["was saved", SAVED, [HANDOFF, { ...EDITED, ...TIME }], undefined],
   ["was saved before", SAVED, [{ ...EDITED, ...TIME }, HANDOFF], ["【对白手】\n交回的稿子"]],
-  ["was its member's own", SAVED, [OWN_EDIT, HANDOFF], undefined],
+  [
+    "was saved before, and whose next came to nothing",
+    SAVED,
+    [{ ...EDITED, ...TIME }, HANDOFF, { ...EDITED, ...TIME, toolCallId: "call_2" }],
+    ["【对白手】\n交回的稿子"],
+  ],
+  ["was its member's own", { ...SAVED, toolCallIds: ["c:call_1"] }, [OWN_EDIT, HANDOFF], undefined],
 ] as const)(
   "after a finished run whose change %s, the team's draft is told as needed",
   (_, decision, agentEvents, results) => {

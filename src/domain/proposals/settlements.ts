@@ -43,6 +43,7 @@ export interface ProposalSettlementReport {
 }
 
 export interface SettlementCandidate {
+  readonly toolCallIds: readonly string[];
   readonly settledAt: string | undefined;
   /** Null for a proposal that is not to be reported. */
   readonly settlement: ProposalSettlementItem | null;
@@ -65,8 +66,7 @@ export function collectProposalSettlements(
     );
   const all = [...settled, ...refusedChanges(messages.at(-1))];
   const { prompts, replies, replyEnd, answer } = unfinishedTurns(messages, next);
-  const isWritten = answer && candidatesOf(answer).some(mayBeInText);
-  const runs = answer ? [isWritten ? sinceLastChange(answer) : answer, ...replies] : replies;
+  const runs = answer ? [sinceLastChange(answer, candidatesOf(answer)), ...replies] : replies;
   const room = next.maxLength - [...prompts, replyEnd].join("").length;
   const results = resultsOfRuns(runs, room);
   if (all.length + prompts.length + results.length === 0 && replyEnd === "") return undefined;
@@ -81,22 +81,30 @@ export function collectProposalSettlements(
   };
 }
 
-/** What a run was given before its last change stands there, as does what its members wrote themselves. */
-function sinceLastChange(reply: ChatMessage): ChatMessage {
+/**
+ * What a run was given before its last change that is in the text stands there, as does what its members
+ * wrote themselves.
+ */
+function sinceLastChange(
+  reply: ChatMessage,
+  candidates: readonly SettlementCandidate[],
+): ChatMessage {
   const { agentEvents = [] } = reply;
+  const callIds = candidates.filter(mayBeInText).flatMap(({ toolCallIds }) => toolCallIds);
+  // A proposal holds the ids of a subagent's calls with a prefix.
+  const isWritten = (step: AgentProcessEvent | SubagentActivity) =>
+    step.type === "tool-end" &&
+    isChangingTool(step.toolName) &&
+    callIds.some((id) => `:${id}`.endsWith(`:${step.toolCallId}`));
   const writers = new Set(
     agentEvents.flatMap((event) =>
-      event.type === "subagent" && isChange(event.activity) ? event.childId : [],
+      event.type === "subagent" && isWritten(event.activity) ? event.childId : [],
     ),
   );
   const given = agentEvents
-    .slice(agentEvents.findLastIndex(isChange) + 1)
+    .slice(agentEvents.findLastIndex(isWritten) + 1)
     .filter((event) => event.type !== "subagent" || !writers.has(event.childId));
   return { ...reply, agentEvents: given };
-}
-
-function isChange(step: AgentProcessEvent | SubagentActivity): boolean {
-  return step.type === "tool-end" && isChangingTool(step.toolName);
 }
 
 function mayBeInText({ settlement }: SettlementCandidate): boolean {
@@ -109,7 +117,7 @@ function refusedChanges(reply: ChatMessage | undefined): readonly ProposalSettle
   if (proposalIds.length + libraryProposalRefs.length > 0) return [];
   const last = agentEvents
     .map((event) => (event.type === "subagent" ? event.activity : event))
-    .findLast(isChange);
+    .findLast((step) => step.type === "tool-end" && isChangingTool(step.toolName));
   if (last?.type !== "tool-end") return [];
   const statusMessage = last.resultSummary;
   return [
@@ -137,7 +145,7 @@ export function agentProposalSettlementCandidates(
         const { discardedAt, appliedAt, decidedAt } = proposal;
         const settledAt = discardedAt ?? appliedAt ?? decidedAt ?? undefined;
         const settlement = isSuperseded(proposal) ? null : settlementOf(proposal);
-        return { settledAt, settlement };
+        return { toolCallIds: proposal.toolCallIds, settledAt, settlement };
       });
 }
 
@@ -152,6 +160,7 @@ export function libraryProposalSettlementCandidates(
       .map(({ mutation: { title, summary }, statusMessage, ...proposal }) => {
         const status = proposal.discardedAt ? "discarded" : SETTLEMENT_OF[proposal.status];
         return {
+          toolCallIds: proposal.toolCallIds,
           settledAt: proposal.updatedAt,
           settlement: status ? proposalSettlement({ title, summary, status, statusMessage }) : null,
         };
