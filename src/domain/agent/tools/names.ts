@@ -124,12 +124,13 @@ export function agentToolsOfKind(...kinds: readonly AgentToolKind[]): ReadonlySe
   );
 }
 
-const READING_NAME = /^(?:ask|check|fetch|find|get|list|load|open|query|read|search|show|view)/i;
+const UNCHANGING_NAME =
+  /^(?:answer|ask|check|done|fetch|final_|find|finish$|get|list|load|open|query|read|reply|respond|search|show|think|view)/i;
 
 /** Whether a call wants to change a work or a library, as one of a made-up tool mostly does. */
 export function isChangingTool(name: string): boolean {
   const traits = TRAITS_BY_NAME.get(name);
-  if (!traits) return !READING_NAME.test(name);
+  if (!traits) return !UNCHANGING_NAME.test(name);
   return traits.kind === "write" || traits.kind === "library-write";
 }
 

@@ -87,7 +87,11 @@ test.each<[string, string, ProcessEvent[]]>([
   ],
   ["a made-up tool's", " · 没有修改任何内容", madeUpCall("write_chapter")],
   ["a made-up tool's, then made", "", [...madeUpCall("write"), ...edits(["s_1", "雨", "已提交"])]],
-  ["nothing, by a made-up tool that reads", "", madeUpCall("get_chapter")],
+  [
+    "nothing, by made-up tools that read, think and answer",
+    "",
+    ["get_chapter", "think", "final_answer"].flatMap(madeUpCall),
+  ],
   ["a library's", " · 没有修改任何内容", libraryCalls("edit_skill_entry", REFUSED)],
   ["a new entry's", " · 没有修改任何内容", libraryCalls("create_skill_entry", "未创建：已有")],
   ["of no entry", " · 没有修改任何内容", libraryCalls("edit_skill_entry", "未找到名为「雨」的")],
