@@ -44,6 +44,8 @@ export interface SummaryRuntime {
 /** Kept free in the model's window, as all sizes are estimates. */
 export const SUMMARY_WINDOW_RESERVE = 4096;
 const MESSAGE_FRAMING_TOKENS = 16;
+/** Weak models answer the chat in a few words, and sum up nothing. A short fact may be all there was. */
+const MERE_ANSWER = /^(?:好|嗯|明白|了解|知道了|收到|没问题|抱歉|对不起|无|ok).{0,20}$/i;
 
 /** One model turn without tools or retries. Anything but a whole summary is a `SummaryFailure`. */
 export async function requestSummary(
@@ -161,7 +163,7 @@ function acceptedSummary(
   }
   const texts = content.flatMap((block) => (block.type === "text" ? [block.text] : []));
   const summary = texts.join("\n").trim();
-  if (summary === "") throw new SummaryFailure("empty");
+  if (summary === "" || MERE_ANSWER.test(summary)) throw new SummaryFailure("empty");
   if (summary.length > CONTEXT_CHECKPOINT_SUMMARY_MAX_LENGTH) throw new SummaryFailure("oversized");
   return summary;
 }
