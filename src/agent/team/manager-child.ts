@@ -60,7 +60,7 @@ async function libraryRunOutcome(
       callId: batch ? `${parentToolCallId}:${key}` : parentToolCallId,
       signal: run.signal,
       parentMessages: options.getParentMessages(),
-      handoff: handoffs.length > 0 ? handoffMessage(handoffs) : undefined,
+      handoff: handoffs.length > 0 ? handoffMessage(handoffs, spec.model) : undefined,
       callbacks: {
         activity: (activity) => run.emit(activity),
         // After a stop too: the proposal is stored, perhaps applied, and only its card can undo it.

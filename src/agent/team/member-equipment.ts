@@ -36,10 +36,10 @@ interface MemberChild {
 const PARENT_ONLY_TOOLS: ReadonlySet<string> = new Set(["load_skill", "ask_user_question"]);
 
 export function equipMember(child: MemberChild): ChildEquipment {
-  const { context, task, handoffs } = child;
+  const { context, task, handoffs, model } = child;
   const member = task.entry.definition;
   const mode = member.agentMode;
-  const handedOver = handoffs.length > 0 ? [handoffMessage(handoffs)] : [];
+  const handedOver = handoffs.length > 0 ? [handoffMessage(handoffs, model.config)] : [];
   const note = subagentModeNote(mode) ?? (context.parallel ? subagentParallelNote() : undefined);
   if (mode === "pure-bare") {
     const systemPrompt = buildSubagentSystemPrompt(member, [], undefined, note);
