@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { parse } from "@/domain/core/schema";
+import { parse, SchemaValidationError } from "@/domain/core/schema";
 import { SyncItemValidationError, SyncPendingWriteError } from "@/domain/sync/errors";
 import { type SyncItem, syncKey } from "@/domain/sync/item";
 import { syncStatusSchema } from "@/domain/sync/status";
@@ -448,6 +448,33 @@ describe("a deletion", () => {
     expect(b.items.get(STORY)).toEqual(a.items.get(STORY));
     await b.service.restore(history[0]?.id ?? "");
     expect(b.items.get(STORY)).toEqual(story);
+  });
+
+  it.each([
+    [
+      "lacks a file",
+      new SyncItemValidationError(["2.md"]),
+      "作品缺少索引引用的文件，请在来源设备更新应用并重新上传。",
+    ],
+    [
+      "comes from a newer app",
+      new SchemaValidationError([]),
+      "远端版本包含当前手机版本不支持的字段，请更新手机 App 后重试。",
+    ],
+  ])("that %s is refused with its reason, and can be turned down", async (_, refusal, message) => {
+    const { a, b } = await syncedDevices(story);
+    b.options.workspace.validate = async ({ files }) => {
+      if (files["2.md"] === undefined) throw refusal;
+    };
+    a.write(STORY, "2.md", null);
+    await a.sync();
+    await b.sync();
+    expect((await b.adopt("remote", STORY)).issues).toMatchObject([{ reason: "failed", message }]);
+    expect(b.items.get(STORY)).toEqual(story);
+    expect((await b.sync()).issues).toMatchObject([{ reason: "delete" }]);
+    expect((await b.adopt("local", STORY)).issues).toEqual([]);
+    await a.sync();
+    expect(a.items.get(STORY)).toEqual(story);
   });
 
   it.each(["remote", "local"] as const)(

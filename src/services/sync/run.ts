@@ -1,3 +1,4 @@
+import { SchemaValidationError } from "@/domain/core/schema";
 import { answeredCard, costsUnseenText } from "@/domain/sync/answers";
 import {
   indexSyncCandidates,
@@ -440,9 +441,9 @@ class SyncRun {
     const { issue } = merged;
     if (!issue && local && (baseline || direction.download)) return merged; // no side is given up
     if (issue && costsUnseenText(side, issue, this.shown)) return this.askedAgain(merged, issue);
-    // Nothing collides in a deletion, so to confirm it takes every version's changes.
-    const isConfirmed = side === "remote" && issue?.reason === "delete";
-    if (isConfirmed && (await this.isValid(merged.merged))) {
+    // Nothing collides in a deletion, so to confirm it takes every version's changes. Where these
+    // don't pass the check here, the run names the reason.
+    if (side === "remote" && issue?.reason === "delete") {
       return { ...merged, item: merged.merged, issue: null };
     }
     const whole = adoptSyncItem({ side, key, local, metadata: this.metadata, plan: merged });
@@ -450,11 +451,7 @@ class SyncRun {
     const item = resolveSyncVersion(issue, whole.item);
     if (await this.isValid(item)) return { ...whole, item };
     const card = answeredCard(key, this.shown);
-    // One that this device can't take in is refused with its reason, not asked about for ever.
-    const isUnseen =
-      card !== undefined &&
-      !(await this.takesWhole(side, card)) &&
-      (await this.isValid(whole.item));
+    const isUnseen = card !== undefined && !(await this.takesWhole(side, card));
     return isUnseen ? this.askedAgain(merged, issue) : whole;
   }
 
@@ -479,7 +476,7 @@ class SyncRun {
     const { local, base, versions, paths, reason } = issue;
     const remote = versions[0]?.item;
     if (!local || !remote) return false;
-    // To confirm a deletion takes the merge, which is known to be valid.
+    // To confirm a deletion takes the merge.
     if (side === "remote" && reason === "delete") return false;
     if (!base || paths.includes(ITEM_CONFLICT)) return true;
     return !(await this.isValid(resolveSyncVersion(issue, side === "local" ? local : remote)));
@@ -520,7 +517,7 @@ class SyncRun {
     const { title } = identity;
     if (next !== null) {
       checkedSyncItem(next);
-      await options.workspace.validate(next);
+      await options.workspace.validate(next).catch(refuseNewerFormat);
       await pauseAfterMany(next.files);
     }
     const dependencies = { key, title, initial, next, local: locals, accepted, absenceOf };
@@ -616,6 +613,13 @@ class SyncRun {
     this.state.issues = [...this.state.issues, ...issues];
     return null;
   }
+}
+
+/** A device publishes only what fits its own version of the app. Novels tell this themselves. */
+function refuseNewerFormat(failure: unknown): never {
+  if (!(failure instanceof SchemaValidationError)) throw failure;
+  const message = "远端版本包含当前手机版本不支持的字段，请更新手机 App 后重试。";
+  throw new SyncItemValidationError([], message, { cause: failure });
 }
 
 function hasChanged({ upload, download }: SyncItemDirection): boolean {
