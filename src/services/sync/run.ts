@@ -1,5 +1,4 @@
 import { SchemaValidationError } from "@/domain/core/schema";
-import { answeredCard, costsUnseenText } from "@/domain/sync/answers";
 import {
   indexSyncCandidates,
   isBaselinePublished,
@@ -23,7 +22,6 @@ import { checkCancelled, SyncItemValidationError, syncErrorMessage } from "@/dom
 import { hasTextOfItsOwn } from "@/domain/sync/history";
 import { isWorkKey, type SyncItem, syncKey } from "@/domain/sync/item";
 import { checkedSyncItem } from "@/domain/sync/item-checks";
-import { ITEM_CONFLICT } from "@/domain/sync/merge/item";
 import {
   FIRST_SYNC_KEY,
   type SyncBaseline,
@@ -32,7 +30,6 @@ import {
   syncIssue,
 } from "@/domain/sync/metadata";
 import {
-  adoptSyncItem,
   directionConflict,
   planSyncItem,
   type SyncItemDirection,
@@ -45,9 +42,9 @@ import type { SyncInventory, SyncInventoryIssue } from "@/domain/sync/ports";
 import type { SyncCommit } from "@/domain/sync/remote-records";
 import type { SyncAdoption, SyncDirection, SyncResolution } from "@/domain/sync/requests";
 import { IDLE_SYNC_PROGRESS, type SyncProgress } from "@/domain/sync/status";
-import { resolveSyncVersion } from "@/domain/sync/versions";
 import { LEGACY_PROJECT_ID } from "@/domain/templates/book-template";
 import { pauseAfterMany } from "@/storage/files/slices";
+import { adoptSide, withWholeSides } from "./adoption";
 import {
   connectedSyncRemote,
   joinedConfig,
@@ -99,8 +96,6 @@ export async function runSync(
     throw failure;
   }
 }
-
-const CHANGED_SINCE_SHOWN = "在你选择之前内容又有变化，请核对后再选一次。";
 
 const FIRST_WORK_KEY = syncKey({ kind: "book", id: LEGACY_PROJECT_ID });
 
@@ -389,8 +384,9 @@ class SyncRun {
   /** Null when the key got an issue instead. */
   private async plan(subject: Subject, { remote, spaceId }: Sides): Promise<SyncPlan | null> {
     const { key, local, baseline, direction } = subject;
-    const { metadata } = this;
+    const { metadata, shown } = this;
     const { resolutions, adoption, signal } = this.request;
+    const isValid = (item: SyncItem | null) => this.isValid(item);
     if (baseline) await remote.reuseItems([baseline]);
     this.reportItem("reading", subject.title);
     const read = await readSyncCandidates(remote, subject.candidates, spaceId, key, signal);
@@ -414,72 +410,21 @@ class SyncRun {
       ancestors: metadata.ancestors[key] ?? [],
       resolutions,
       hash: (text) => remote.hashOf(text),
-      isValid: (item) => this.isValid(item),
+      isValid,
     });
     const unmerged = [...read.damaged, ...turnedDown].map(({ revision }) => revision.clock);
     const merged = { ...planned, clocks: mergeSyncClocks([planned.clocks, ...unmerged]) };
-    const plan = adoption ? await this.adopted(adoption.side, subject, merged) : merged;
+    const plan = adoption
+      ? await adoptSide({ ...subject, side: adoption.side, metadata, plan: merged, shown, isValid })
+      : merged;
     if (plan.issue) {
-      return this.addIssues(adoption ? plan.issue : await this.withWholeSides(plan.issue));
+      return this.addIssues(adoption ? plan.issue : await withWholeSides(plan.issue, isValid));
     }
     const isOneWay = this.request.direction !== "both";
     if (isOneWay && direction.upload && direction.download && !sameSyncContent(plan.item, local)) {
       return this.addIssues(directionConflict(key, local, plan.candidates));
     }
     return plan;
-  }
-
-  /**
-   * Takes the side only where the two collide, or all of it when the rest doesn't fit to that. When
-   * that is more than the author has been shown, the issue stays, and names it.
-   */
-  private async adopted(
-    side: SyncAdoption["side"],
-    { key, local, baseline, direction }: Subject,
-    merged: SyncPlan,
-  ): Promise<SyncPlan> {
-    const { issue } = merged;
-    if (!issue && local && (baseline || direction.download)) return merged; // no side is given up
-    if (issue && costsUnseenText(side, issue, this.shown)) return this.askedAgain(merged, issue);
-    // Nothing collides in a deletion, so to confirm it takes every version's changes. Where these
-    // don't pass the check here, the run names the reason.
-    if (side === "remote" && issue?.reason === "delete") {
-      return { ...merged, item: merged.merged, issue: null };
-    }
-    const whole = adoptSyncItem({ side, key, local, metadata: this.metadata, plan: merged });
-    if (whole.issue || !issue || !local || !whole.item) return whole;
-    const item = resolveSyncVersion(issue, whole.item);
-    if (await this.isValid(item)) return { ...whole, item };
-    const card = answeredCard(key, this.shown);
-    const isUnseen = card !== undefined && !(await this.takesWhole(side, card));
-    return isUnseen ? this.askedAgain(merged, issue) : whole;
-  }
-
-  private async askedAgain(plan: SyncPlan, issue: SyncIssue): Promise<SyncPlan> {
-    const { message } = await this.withWholeSides(issue);
-    return { ...plan, issue: { ...issue, message: `${message}${CHANGED_SINCE_SHOWN}` } };
-  }
-
-  /** Says it beforehand when adopting a side will replace all of the other. */
-  private async withWholeSides(issue: SyncIssue): Promise<SyncIssue> {
-    const sides = [
-      (await this.takesWhole("remote", issue)) && "采用远端",
-      (await this.takesWhole("local", issue)) && "采用本地",
-    ];
-    const named = sides.filter(Boolean).join("或");
-    if (named === "") return issue;
-    const notice = `${named}会换成该端的完整版本，另一端的版本保留在“历史与恢复”中。`;
-    return { ...issue, message: issue.message + notice };
-  }
-
-  private async takesWhole(side: SyncAdoption["side"], issue: SyncIssue): Promise<boolean> {
-    const { local, base, versions, paths, reason } = issue;
-    const remote = versions[0]?.item;
-    if (!local || !remote) return false;
-    // To confirm a deletion takes the merge.
-    if (side === "remote" && reason === "delete") return false;
-    if (!base || paths.includes(ITEM_CONFLICT)) return true;
-    return !(await this.isValid(resolveSyncVersion(issue, side === "local" ? local : remote)));
   }
 
   private absenceOf(key: string, { locals, index, withheld }: Sides): SyncItemAbsence {
