@@ -326,6 +326,13 @@ it("adds nothing again that a later change has brought along", () => {
   expect(mergeInOrder(change, later.after, [later]).text).toBe(later.after);
 });
 
+it("replaces a paragraph that a later change had moved until the author undid that", () => {
+  const change = { before: "风停了。\n\n林晚走上楼梯。", after: "钟响了。\n\n林晚走上楼梯。" };
+  const later = { before: change.before, after: "林晚走上楼梯。\n\n风停了。" };
+  const current = `门开着。\n\n${change.before}`;
+  expect(mergeInOrder(change, current, [later]).text).toBe(`门开着。\n\n${change.after}`);
+});
+
 it("merges edits that lie far apart in a long text", () => {
   const lines = Array.from({ length: 3_000 }, (_, line) => `第${line}句。`);
   const merged = mergeChange(

@@ -26,5 +26,9 @@ export function mergeInOrder(
   // Of two additions, that of the change comes first.
   const behind = mergeChange(before, earlier, after);
   const ordered = mergeChange(earlier, behind.text, current);
-  return behind.replaces || ordered.replaces ? merged : { ...merged, text: ordered.text };
+  // Taking back a later change that the author has undone may double a text, or lose one.
+  const isReordered = merged.collides || ordered.text.trim().length === merged.text.trim().length;
+  return behind.replaces || ordered.replaces || !isReordered
+    ? merged
+    : { ...merged, text: ordered.text };
 }
