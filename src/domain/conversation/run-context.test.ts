@@ -127,6 +127,11 @@ test("what was asked and said in interrupted runs goes on with the next complete
 test("what a provider has refused stays out for its model, whoever has answered it", () => {
   const text = "甲".repeat(20_000);
   const error = { code: "protocol", message: "模型服务拦截了本次请求或回复", status: 400 } as const;
+  const tooLong = {
+    code: "configuration",
+    message: "内容超出了模型的上下文",
+    status: 413,
+  } as const;
   const refused = { status: "error", content: "", error, modelConfigId: "a" } as const;
   const messages = [
     ...chatTurn(1, refused, { content: text }),
@@ -135,11 +140,18 @@ test("what a provider has refused stays out for its model, whoever has answered 
     // Here the prompt has passed.
     ...chatTurn(4, { ...refused, content: "雨夜，" }, { content: "乙" }),
     ...chatTurn(5, { modelConfigId: "b" }, { content: "乙" }),
+    // And here it has been answered before.
+    ...chatTurn(6, { modelConfigId: "a" }, { content: "继续" }),
+    ...chatTurn(7, refused, { content: "继续" }),
+    ...chatTurn(8, { modelConfigId: "b" }, { content: "继续" }),
+    // What was too long here is the chat.
+    ...chatTurn(9, { ...refused, error: tooLong }, { content: "丙" }),
+    ...chatTurn(10, { modelConfigId: "b" }, { content: "丙" }),
   ];
   const historyOf = (id: string) => prepare(messages, { model: modelConfig(id), settings: ON });
-  expect(historyOf("a").runs).toEqual(["run_2", "run_5"]);
+  expect(historyOf("a").runs).toEqual(["run_2", "run_5", "run_6", "run_8", "run_10"]);
   expect(JSON.stringify(historyOf("a").history)).not.toContain("甲");
-  expect(historyOf("c").runs).toEqual(["run_2", "run_3", "run_5"]);
+  expect(historyOf("c").runs).toEqual(["run_2", "run_3", "run_5", "run_6", "run_8", "run_10"]);
 });
 
 test("a prompt over the budget is refused", () => {

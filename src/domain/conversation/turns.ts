@@ -138,34 +138,39 @@ function isModerated(reply: ChatMessage | undefined, modelConfigId: string | und
 /**
  * Lets the prompt of each complete turn begin with the unfinished turns before it, as its own run was told
  * of them. Else they would be forgotten one prompt later. What the next model's provider has refused stays
- * out, also where another model has answered it: it could block the chat for good. A refusal that isn't
- * known to be for the words counts for the next answer only.
+ * out, also where another model has answered it: it could block the chat for good.
  */
 export function withUnfinishedTurns(
   messages: readonly ChatMessage[],
   { modelConfigId, maxLength }: Pick<NextPrompt, "modelConfigId" | "maxLength">,
 ): readonly ChatMessage[] {
+  const answered = new Set(
+    completeConversationTurns(messages).flatMap(([prompt, reply]) =>
+      reply.modelConfigId === modelConfigId ? prompt.content : [],
+    ),
+  );
   const refused = new Set<string>();
-  const moderated = new Set<string>();
   const joined = [...messages];
   for (const [at, reply] of messages.entries()) {
     const [before, prompt] = [messages[at - 2], messages[at - 1]];
     if (prompt?.role !== "user") continue;
-    if (isRefusedAtOnce(reply, modelConfigId)) refused.add(prompt.content);
-    if (isModerated(reply, modelConfigId)) moderated.add(prompt.content);
+    const isCause =
+      isModerated(reply, modelConfigId) ||
+      (isRefusedAtOnce(reply, modelConfigId) &&
+        estimateChatMessagesTokens([prompt]) > STUCK_LENGTH);
+    // When a prompt that the model has also answered, such as "继续", is refused, it is for something else.
+    if (isCause && !answered.has(prompt.content)) refused.add(prompt.content);
     if (!isAnswer(reply)) continue;
-    const followsFailure = before !== undefined && !isAnswer(before);
-    const isOwn = reply.modelConfigId === modelConfigId;
-    if (!isOwn && (followsFailure ? refused : moderated).has(prompt.content)) {
+    if (refused.has(prompt.content)) {
       joined[at] = { ...reply, status: "error" };
       continue;
     }
-    if (!followsFailure) continue;
+    if (!before || isAnswer(before)) continue;
     const { prompts, replyEnd } = unfinishedTurns(messages.slice(0, at - 1), {
       ...prompt,
       modelConfigId: reply.modelConfigId,
       maxLength,
-      refused: isOwn ? [] : refused,
+      refused: reply.modelConfigId === modelConfigId ? [] : refused,
     });
     if (prompts.length === 0 && replyEnd === "") continue;
     const brokenOff = `（运行在这里中断了。${replyEnd && `当时的回复停在：\n${replyEnd}\n`}）`;

@@ -36,6 +36,7 @@ test.each([
   [provider("upstream_context_unknown", 409), "configuration", "小站无法恢复当前工具上下文", 409],
   [provider("content_policy_violation", 403), "protocol", MODERATED, 400],
   [provider("images_unsupported", 400), "configuration", "当前模型不支持图片输入", 404],
+  [provider("malformed_function_call", 400), "protocol", "没能正确发出工具调用"],
   [provider("upstream_stream_incomplete"), "network", "模型流式连接中断"],
   [failureTexts.missingApiKey, "authentication", WRONG_KEY],
   [provider("rate_limit_exceeded", 429), "rate-limit", TOO_OFTEN, 429],

@@ -10,7 +10,10 @@ type Endpoint = Pick<CustomModelConfig, "baseUrl" | "managed">;
 interface Rule {
   readonly words?: RegExp;
   readonly statuses?: RegExp;
-  /** Is kept in place of the server's own: for one cause, servers give many, or none. */
+  /**
+   * Is kept in place of the server's own: for one cause, servers give many, or none. 404 says that the
+   * model is at fault and not the prompt, and 0 stands for none.
+   */
   readonly status?: number;
   readonly code: AppErrorCode;
   readonly message: string;
@@ -88,6 +91,7 @@ const SERVER_RULES: readonly Rule[] = [
   },
   {
     words: /malformed_function_call/,
+    status: 0,
     code: "protocol",
     message: "模型没能正确发出工具调用，请重试或换一个模型。",
   },
