@@ -165,7 +165,7 @@ test.each<[string, ScriptedReply, string]>([
     "摘要输出不完整",
   ],
   ["only thinking", { thinking: "想", text: " " }, "摘要模型没有返回正文。"],
-  ["a mere answer", "好的！", "摘要模型没有返回正文。"],
+  ["a mere answer", "好的，我明白了。\n请告诉我接下来您想要写什么内容？", "摘要模型没有返回正文。"],
   ["too long a text", { text: "a".repeat(40_001), chunkSize: 9000 }, "摘要超过检查点保存上限。"],
   ["a text that saves nothing", { text: "长".repeat(12_000), chunkSize: 9000 }, "摘要没有释放"],
 ])("after %s the context is kept, and no checkpoint is stored", async (_, reply, message) => {

@@ -45,7 +45,7 @@ export interface SummaryRuntime {
 export const SUMMARY_WINDOW_RESERVE = 4096;
 const MESSAGE_FRAMING_TOKENS = 16;
 /** Weak models answer the chat in a few words, and sum up nothing. A short fact may be all there was. */
-const MERE_ANSWER = /^(?:好|嗯|明白|了解|知道了|收到|没问题|抱歉|对不起|无|ok).{0,20}$/i;
+const MERE_ANSWER = /^(?:好|嗯|明白|了解|知道了|收到|没问题|抱歉|对不起|无|ok).{0,60}$/is;
 
 /** One model turn without tools or retries. Anything but a whole summary is a `SummaryFailure`. */
 export async function requestSummary(
