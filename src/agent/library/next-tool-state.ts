@@ -1,5 +1,6 @@
 import type { LibraryAgentWorkspaceSnapshot } from "@/domain/catalog/agent/snapshot";
 import { createShortWorkspaceContentRevision } from "@/domain/catalog/content-revision";
+import type { LibraryMutation } from "@/domain/catalog/library/mutation";
 import type { LibraryProposal } from "@/domain/catalog/library/proposal";
 import {
   type EarlierToolState,
@@ -22,7 +23,9 @@ export function nextToolState(
   earlier: EarlierToolState | undefined,
   proposals: readonly LibraryProposal[],
 ): LibraryToolState {
-  const latest = new Map(proposals.map((proposal) => [changedDocumentId(proposal), proposal]));
+  const latest = new Map(
+    proposals.map((proposal) => [changedDocumentId(proposal.mutation), proposal]),
+  );
   const changes = earlier && changesToReconcile(earlier, latest, workspace);
   const state = reconcileLibraryToolState(workspace, changes);
   for (const entry of state.entries) {
@@ -33,9 +36,7 @@ export function nextToolState(
   return state;
 }
 
-export function changedDocumentId({
-  mutation,
-}: Pick<LibraryProposal, "mutation">): string | undefined {
+export function changedDocumentId(mutation: LibraryMutation): string | undefined {
   return mutation.operation === "create" ? mutation.creationId : mutation.documentId;
 }
 

@@ -80,7 +80,7 @@ export class LibraryManagementService {
           if (reason) {
             const now = await this.libraries.load(selection).catch(() => ({ context }));
             failed.push({ mutation, reason, workspace: now.context });
-            const documentId = changedDocumentId(event);
+            const documentId = changedDocumentId(mutation);
             const stored = textsOf(createLibraryToolState(now.context)).get(documentId);
             seenTexts.set(documentId, stored ?? "");
           }

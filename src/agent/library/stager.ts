@@ -53,7 +53,7 @@ export class LibraryProposalStager {
     signal: AbortSignal,
   ): Promise<LibraryProposal | null> {
     const { selection, runId, sessionId, assistantMessageId, seenTexts } = request;
-    const documentId = changedDocumentId({ mutation: asked });
+    const documentId = changedDocumentId(asked);
     const seenText = seenTexts?.get(documentId) ?? "";
     seenTexts?.set(documentId, asked.text);
     if (asked.domain !== selection.domain || asked.libraryId !== selection.libraryId) {

@@ -64,8 +64,10 @@ function answer(
 ): string {
   if (scope.writeApprovalMode !== "auto-approve") return waitingSummary(done);
   // What follows a change that waits becomes part of it.
-  const [first = before] = scope.earlierTexts.get(documentId) ?? [];
-  const waits = [first, before].some((text) => removesMostOfLibraryText(text, content));
+  const base = scope.textsBeforeWaiting.get(documentId) ?? before;
+  const waits = removesMostOfLibraryText(base, content);
+  if (waits) scope.textsBeforeWaiting.set(documentId, base);
+  else scope.textsBeforeWaiting.delete(documentId);
   return `${done}，${waits ? PROPOSAL_WAITS_FOR_AUTHOR : AUTO_APPROVE_PROPOSAL_SUBMITTED}`;
 }
 

@@ -8,6 +8,8 @@ export interface LibraryToolState {
   readonly overview: LibraryToolOverview;
   /** Of each text that the run has changed, by document id. */
   readonly earlierTexts: Map<string, EarlierTexts>;
+  /** The text before a change that waits under automatic approval, by document id. */
+  readonly textsBeforeWaiting: Map<string, string>;
 }
 
 export interface LibraryToolOverview {
@@ -47,7 +49,7 @@ export interface FailedLibraryChange {
 
 export function createLibraryToolState(workspace: LibraryAgentWorkspaceSnapshot): LibraryToolState {
   const [entries, overview] = [mutableEntries(workspace), mutableOverview(workspace)];
-  return { entries, overview, earlierTexts: new Map() };
+  return { entries, overview, earlierTexts: new Map(), textsBeforeWaiting: new Map() };
 }
 
 /** By document id. */
@@ -101,8 +103,7 @@ export function reconcileLibraryToolState(
     if (entry.pendingCreate) carryCreation(entry, entries);
     else if (baseline) carryEdit(entry, baseline, entries);
   }
-  const { earlierTexts } = earlier.state;
-  return { entries, overview: carriedOverview(workspace, earlier), earlierTexts };
+  return { ...earlier.state, entries, overview: carriedOverview(workspace, earlier) };
 }
 
 function carryCreation(created: LibraryToolEntry, entries: LibraryToolEntry[]): void {

@@ -1,7 +1,10 @@
 import { describe, expect, test } from "vitest";
 import type { LibraryAgentRunSpec } from "@/agent/library/run-spec";
 import { contentText } from "@/agent/transport/messages/system-messages";
-import { PROPOSAL_WAITS_FOR_AUTHOR } from "@/agent/writing/prompts/approval";
+import {
+  AUTO_APPROVE_PROPOSAL_SUBMITTED,
+  PROPOSAL_WAITS_FOR_AUTHOR,
+} from "@/agent/writing/prompts/approval";
 import { createShortWorkspaceContentRevision as revisionOf } from "@/domain/catalog/content-revision";
 import { libraryMutationSchema } from "@/domain/catalog/library/mutation";
 import { safeParse } from "@/domain/core/schema";
@@ -325,11 +328,17 @@ describe("editing", () => {
   test("under automatic approval, the model is told that a text waits of which little is left", async () => {
     const entries = [snapshotEntry("rain", "雨夜", "雨".repeat(1000))];
     const { text } = openTools({ entries }, { writeApprovalMode: "auto-approve" });
-    const replace = { name: "雨夜", mode: "replace", allow_overwrite_existing: true };
+    const edit = (change: object) => text("edit_material_entry", { name: "雨夜", ...change });
+    const replace = { mode: "replace", allow_overwrite_existing: true };
     await text("read", { name: "雨夜" });
+    // No step removes most of the text before it.
+    for (const length of [500, 300, 3000]) {
+      const answer = await edit({ ...replace, body: "晴".repeat(length) });
+      expect(answer).toContain(AUTO_APPROVE_PROPOSAL_SUBMITTED);
+    }
     for (const answer of [
-      await text("edit_material_entry", { ...replace, body: "（原文不变）" }),
-      await text("edit_material_entry", { name: "雨夜", mode: "append", body: "晴。" }),
+      await edit({ ...replace, body: "雪".repeat(500) }),
+      await edit({ mode: "append", body: "晴。" }),
       await text("edit_material_library", { ...replace, body: "" }),
     ]) {
       expect(answer).toContain(PROPOSAL_WAITS_FOR_AUTHOR);
