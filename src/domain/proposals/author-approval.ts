@@ -8,7 +8,8 @@ import type { AgentProposal } from "./proposal";
 // own impact; here are the two reasons that no kind of work knows by itself.
 
 /** A letter or a digit, but not the Korean fillers: they count as letters, and nobody sees them. */
-const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/gu;
+const READABLE = /(?![\u115F\u1160\u3164\uFFA0])[\p{L}\p{N}]/u;
+const ALL_READABLE = new RegExp(READABLE, "gu");
 
 /** In letters. */
 const CHAPTER_LENGTH = 1000;
@@ -18,7 +19,7 @@ export const REMOVES_MOST_OF_TEXT = "原有的文字大部分会被删去，确�
 
 /** Whether nothing to read is left of a text. */
 export function leavesNothingToRead(before: string, after: string): boolean {
-  return readableLength(before) > 0 && readableLength(after) === 0;
+  return READABLE.test(before) && !READABLE.test(after);
 }
 
 /** Whether most of a long text is gone. A model may have put “（原文不变）” in the place of a chapter. */
@@ -27,7 +28,7 @@ export function leavesLittleToRead(before: string, after: string): boolean {
   return length >= CHAPTER_LENGTH && readableLength(after) < length / 3;
 }
 
-const readableLength = (text: string) => text.match(READABLE)?.length ?? 0;
+const readableLength = (text: string) => text.match(ALL_READABLE)?.length ?? 0;
 
 export function removesMostOfText({
   target,
@@ -39,7 +40,7 @@ export function removesMostOfText({
   const result = body(`${finalContent.trim()}\n\n`);
   if (beforeContent === null) return false;
   const before = body(beforeContent);
-  // What an agent notes down beside a chapter may well be replaced, and no ledger entry is to wait for it.
+  // What an agent notes down beside a chapter may well be replaced, and a continuity commit would wait for it.
   const isChapter = "document" in target && target.document === "body";
   return leavesNothingToRead(before, result) || (isChapter && leavesLittleToRead(before, result));
 }

@@ -1,5 +1,5 @@
 import { memoizeWeakly } from "@/domain/core/memoize-weakly";
-import { removesMostOfText } from "@/domain/proposals/author-approval";
+import { REMOVES_MOST_OF_TEXT } from "@/domain/proposals/author-approval";
 import { longChapterBindingImpact } from "@/domain/proposals/batches/chapter-change-impact";
 import { longProposalIndexViews } from "@/domain/proposals/batches/durable-batch";
 import { lostTextNotes } from "@/domain/proposals/lost-texts";
@@ -110,9 +110,7 @@ const describeProposal = memoizeWeakly(
       targetLabel: firstTarget ? proposalTargetLabel(proposal, firstTarget) : proposal.targetLane,
       summary: binding ?? readableSummary(proposal, proposal.summary),
       impactLines: binding ? [binding] : [...lostTexts, ...impactLines(proposal)],
-      losesTexts:
-        lostTexts.length > 0 ||
-        (impact.requiresManualApproval && documentWrites.some(removesMostOfText)),
+      losesTexts: lostTexts.length > 0 || impact.warnings.includes(REMOVES_MOST_OF_TEXT),
       documentPreviews: [...properties, ...textPreviews],
       initializedDocumentLabels: [...companions].map((write) =>
         proposalTargetLabel(proposal, write),
