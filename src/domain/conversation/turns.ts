@@ -6,8 +6,8 @@ import { estimateChatMessagesTokens, type SentMessage } from "./token-estimate";
 /** After so many, what goes along with the prompts may be what the model's provider refuses. */
 const MAX_REFUSALS = 3;
 const UNFINISHED_REPLY_END_LENGTH = 4000;
-/** Goes along at most when a server fails time and again. */
-const STUCK_LENGTH = 2000;
+/** In characters or tokens. A longer text may be what a server finds too much. */
+const SAFE_LENGTH = 2000;
 const ATTACHMENTS_LEFT_OUT = "（当时的附件没有带入本轮）";
 
 export type ConversationTurn = readonly [prompt: ChatMessage, reply: ChatMessage];
@@ -70,7 +70,7 @@ export function unfinishedTurns(
 ): UnfinishedTurns {
   const { answer, since } = sinceLastAnswer(messages, modelConfigId);
   const replies = since.filter(({ role }) => role === "assistant");
-  const maxLength = isStuck(replies) ? Math.min(STUCK_LENGTH, next.maxLength) : next.maxLength;
+  const maxLength = isStuck(replies) ? Math.min(SAFE_LENGTH, next.maxLength) : next.maxLength;
   const lastText = replies.findLast((reply) => reply.content.trim() !== "")?.content ?? "";
   const endLength = Math.min(UNFINISHED_REPLY_END_LENGTH, Math.floor(maxLength / 4));
   const replyEnd = textEnd(lastText.trimEnd(), endLength);
@@ -156,8 +156,7 @@ export function withUnfinishedTurns(
     if (prompt?.role !== "user") continue;
     const isCause =
       isModerated(reply, modelConfigId) ||
-      (isRefusedAtOnce(reply, modelConfigId) &&
-        estimateChatMessagesTokens([prompt]) > STUCK_LENGTH);
+      (isRefusedAtOnce(reply, modelConfigId) && estimateChatMessagesTokens([prompt]) > SAFE_LENGTH);
     // When a prompt that the model has also answered, such as "继续", is refused, it is for something else.
     if (isCause && !answered.has(prompt.content)) refused.add(prompt.content);
     if (!isAnswer(reply)) continue;

@@ -40,7 +40,8 @@ export function removesMostOfText({
   const result = body(`${finalContent.trim()}\n\n`);
   if (beforeContent === null) return false;
   const before = body(beforeContent);
-  // What an agent notes down beside a chapter may well be replaced, and a continuity commit would wait for it.
+  // What an agent notes down beside a chapter may well be replaced, and a continuity commit would have to
+  // wait for it.
   const isChapter = "document" in target && target.document === "body";
   return leavesNothingToRead(before, result) || (isChapter && leavesLittleToRead(before, result));
 }
